@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+/** After this the file holds exactly `data`, or is what it was before. */
+export async function writeAtomic(
+  file: string,
+  data: string | Uint8Array,
+  mode = 0o644,
+): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  const temporary = temporaryPath(file);
+  try {
+    await writeSynced(temporary, data, mode);
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** A name beside the target, so that a rename stays on one file system. */
+export function temporaryPath(file: string): string {
+  return join(dirname(file), `.${basename(file)}.${randomUUID()}.tmp`);
+}
+
+/** Creates the file, which must not exist, and returns once its bytes are on the device. */
+export async function writeSynced(
+  file: string,
+  data: string | Uint8Array,
+  mode: number,
+): Promise<void> {
+  const handle = await open(file, 'wx', mode);
+  try {
+    await handle.writeFile(data);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
