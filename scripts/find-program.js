@@ -7,16 +7,15 @@ import { delimiter, join } from 'node:path';
  * @returns {string | undefined}
  */
 export function findProgram(name) {
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  if (process.platform !== 'win32') folders.push('/usr/sbin'); // servers, which only root has on PATH
   const endings = process.platform === 'win32' ? ['.exe', '.cmd'] : [''];
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    for (const ending of endings) {
-      const file = join(folder, name + ending);
-      try {
-        accessSync(file, constants.X_OK);
-        return file;
-      } catch {
-        // not in this folder
-      }
+  for (const file of folders.flatMap((folder) => endings.map((end) => join(folder, name + end)))) {
+    try {
+      accessSync(file, constants.X_OK);
+      return file;
+    } catch {
+      // not in this folder
     }
   }
 }
