@@ -14,7 +14,7 @@ export async function writeAtomic(
     await writeSynced(temporary, data, mode);
     await rename(temporary, file);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await rm(temporary, { force: true }).catch(() => {}); // what went wrong first is what counts
     throw error;
   }
 }
