@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { open } from 'node:fs/promises';
 
 /** Size and SHA-256 (64 lower-case hex digits) of a file or of bytes. */
 export interface ByteIdentity {
@@ -11,13 +11,20 @@ export function sha256(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** Reads the file as a stream: it may be larger than memory. */
+/** Reads the file piece by piece: it may be larger than memory. */
 export async function digestFile(file: string): Promise<ByteIdentity> {
   const hash = createHash('sha256');
-  let byteSize = 0;
-  for await (const chunk of createReadStream(file, { highWaterMark: 1 << 20 })) {
-    hash.update(chunk);
-    byteSize += chunk.length;
+  const handle = await open(file);
+  try {
+    const piece = Buffer.allocUnsafe(64 * 1024); // most files are small, and there may be thousands
+    let byteSize = 0;
+    for (;;) {
+      const { bytesRead } = await handle.read(piece);
+      if (bytesRead === 0) return { byteSize, sha256: hash.digest('hex') };
+      hash.update(piece.subarray(0, bytesRead));
+      byteSize += bytesRead;
+    }
+  } finally {
+    await handle.close();
   }
-  return { byteSize, sha256: hash.digest('hex') };
 }
