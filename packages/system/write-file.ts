@@ -38,3 +38,13 @@ export async function writeSynced(
     await handle.close();
   }
 }
+
+/** Returns once what was written to the file is on the device; the file must be writable. */
+export async function syncFile(file: string): Promise<void> {
+  const handle = await open(file, 'r+');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}

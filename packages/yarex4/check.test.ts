@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest';
-import { checkRepository } from './check.ts';
 import {
   currentOf,
   fileOf,
@@ -8,7 +7,8 @@ import {
   recordOf,
   revisionOf,
   wholeResearch,
-} from './check-fixture.ts';
+} from './check/fixture.ts';
+import { checkRepository } from './check.ts';
 import { canvasPath, recordPath } from './format.ts';
 import type { Canvas, Dimension, Issue, YarexRecord } from './types.ts';
 

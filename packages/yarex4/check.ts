@@ -1,17 +1,17 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { checkCanvas } from './check-canvas.ts';
-import { checkConversations } from './check-conversations.ts';
-import { Findings } from './check-findings.ts';
-import { CitedHistory } from './check-history.ts';
-import { CheckMemory } from './check-memory.ts';
-import { PinLists } from './check-pins.ts';
-import { checkRecord } from './check-record.ts';
-import { writeReport } from './check-report.ts';
-import type { CheckRun } from './check-run.ts';
-import type { CheckedRepository } from './checked-repository.ts';
+import { checkCanvas } from './check/canvas.ts';
+import type { CheckedRepository } from './check/checked-repository.ts';
+import { checkConversations } from './check/conversations.ts';
+import { Findings } from './check/findings.ts';
+import { CitedHistory } from './check/history.ts';
+import { CheckMemory } from './check/memory.ts';
+import { PinLists } from './check/pins.ts';
+import { checkRecord } from './check/record.ts';
+import { writeReport } from './check/report.ts';
+import type { CheckRun } from './check/run.ts';
 import type { CheckReport, Context, YarexRecord } from './types.ts';
 
-export type { CheckedRepository } from './checked-repository.ts';
+export type { CheckedRepository } from './check/checked-repository.ts';
 export { sameClaim } from './same-claim.ts';
 
 export interface CheckOptions {

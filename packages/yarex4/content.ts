@@ -1,13 +1,13 @@
-import { type ArchivedFile, type ArchiveOptions, archive } from './content-archive.ts';
-import { cacheContent, seedLfsIfConfigured } from './content-cache.ts';
-import type { ContentContext, FileCopy } from './content-context.ts';
-import { type Located, type LocateOptions, locate } from './content-locate.ts';
+import { type ArchivedFile, type ArchiveOptions, archive } from './content/archive.ts';
+import { cacheContent, seedLfsIfConfigured } from './content/cache.ts';
+import type { ContentContext, FileCopy } from './content/context.ts';
+import { archiveLegacyAsset, isLegacyRepository } from './content/legacy-asset.ts';
+import { LfsStore } from './content/lfs-store.ts';
+import { type Located, type LocateOptions, locate } from './content/locate.ts';
+import { createWorkspaceScan } from './content/workspace-scan.ts';
+import { resolveExistingWorkspaceSource } from './content/workspace-source.ts';
 import type { Git } from './git.ts';
-import { archiveLegacyAsset, isLegacyRepository } from './legacy-asset.ts';
-import { LfsStore } from './lfs-store.ts';
 import type { FileIdentity, FileTarget } from './types.ts';
-import { createWorkspaceScan } from './workspace-scan.ts';
-import { resolveExistingWorkspaceSource } from './workspace-source.ts';
 
 export type { ArchivedFile, ArchiveOptions, FileCopy, Located, LocateOptions };
 

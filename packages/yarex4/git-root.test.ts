@@ -1,7 +1,7 @@
 import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { WorkTree } from './git-fixture.ts';
+import { WorkTree } from './git/fixture.ts';
 import { gitRoot } from './git-root.ts';
 
 test('a folder is the root of a repository, or can become one', async () => {

@@ -1,8 +1,8 @@
 import { rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { WorkTree } from './git/fixture.ts';
 import { Git } from './git.ts';
-import { WorkTree } from './git-fixture.ts';
 
 const zeros = '0'.repeat(40);
 

@@ -1,16 +1,16 @@
 import { failure } from '#base/failure';
 import { LruMap } from '#base/lru-map';
 import { relativePath, revisionPattern } from './format.ts';
-import { findChanges } from './git-changes.ts';
-import { commitNames } from './git-commit.ts';
-import { readHead } from './git-head.ts';
-import { listTree, type ObjectSize, readBlobs, readSizes, type TreeEntry } from './git-objects.ts';
-import { createPin, isPinned, readPins } from './git-pins.ts';
-import { GitProgram } from './git-program.ts';
+import { findChanges } from './git/changes.ts';
+import { commitNames } from './git/commit.ts';
+import { readHead } from './git/head.ts';
+import { listTree, type ObjectSize, readBlobs, readSizes, type TreeEntry } from './git/objects.ts';
+import { createPin, isPinned, readPins } from './git/pins.ts';
+import { GitProgram } from './git/program.ts';
+import { UserIndex } from './git/user-index.ts';
 import type { Revision } from './types.ts';
-import { UserIndex } from './user-index.ts';
 
-export type { TreeEntry } from './git-objects.ts';
+export type { TreeEntry } from './git/objects.ts';
 
 type ObjectFormat = 'sha1' | 'sha256';
 

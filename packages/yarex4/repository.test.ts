@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { recordPath } from './format.ts';
-import { card, Project } from './repository-fixture.ts';
+import { card, Project } from './repository/fixture.ts';
 import type { Revision } from './types.ts';
 
 test('a record is created, changed, removed and restored, each with one commit', async () => {

@@ -1,32 +1,33 @@
 import { randomUUID } from 'node:crypto';
 import { codeOf, failure } from '#base/failure';
 import { createSerialQueue } from '#base/serial-queue';
-import { type CommittableOptions, findCommittableFiles } from './committable-files.ts';
 import { Content } from './content.ts';
-import { Contexts } from './contexts.ts';
 import { isRepositoryFormat } from './format.ts';
 import type { Git } from './git.ts';
-import { assertMetadataAttributes } from './git-attributes.ts';
 import { gitRoot } from './git-root.ts';
-import { HistoricalIds } from './historical-ids.ts';
-import { manifestPath } from './metadata-paths.ts';
 import {
   type Applied,
   type ApplyOptions,
   applyChanges,
   type RepositoryChanges,
-} from './repository-apply.ts';
-import { type RepositoryReport, reportOn } from './repository-check.ts';
-import { type ConversationChanges, saveConversations } from './repository-conversations.ts';
-import { type InitOptions, initRepository } from './repository-init.ts';
+} from './repository/apply.ts';
+import { type CommittableOptions, findCommittableFiles } from './repository/committable-files.ts';
+import { Contexts } from './repository/contexts.ts';
+import { type ConversationChanges, saveConversations } from './repository/conversations.ts';
+import { assertMetadataAttributes } from './repository/git-attributes.ts';
+import { HistoricalIds } from './repository/historical-ids.ts';
+import { type InitOptions, initRepository } from './repository/init.ts';
+import { manifestPath } from './repository/metadata-paths.ts';
 import {
   type FoundRecord,
   fixRecord,
   listRevisions,
   readRecord,
   restoreRecord,
-} from './repository-records.ts';
-import type { Patch } from './research-draft.ts';
+} from './repository/records.ts';
+import { type RepositoryReport, reportOn } from './repository/report.ts';
+import type { Patch } from './repository/research-draft.ts';
+import { withWriteLock } from './repository/write-lock.ts';
 import { readWorkFile } from './safe-path.ts';
 import { parseJson } from './strict-json.ts';
 import type {
@@ -41,7 +42,6 @@ import type {
   YarexRecord,
 } from './types.ts';
 import { validateFormat } from './validate.ts';
-import { withWriteLock } from './write-lock.ts';
 
 /** Other repositories that records cite: an open one, or the folder where it lies. */
 export type KnownRepositories = Map<string, string | YarexRepository>;

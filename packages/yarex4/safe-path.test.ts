@@ -1,7 +1,7 @@
 import { stat, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { WorkTree } from './git-fixture.ts';
+import { WorkTree } from './git/fixture.ts';
 import { metadataLimitBytes, readWorkFile, safePath } from './safe-path.ts';
 
 describe('a path inside the project', () => {

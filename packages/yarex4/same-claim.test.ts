@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { currentOf, fileOf, idOf, type References, recordOf } from './check-fixture.ts';
+import { currentOf, fileOf, idOf, type References, recordOf } from './check/fixture.ts';
 import { linkedKeys } from './linked-keys.ts';
 import { sameClaim } from './same-claim.ts';
 

@@ -1,7 +1,7 @@
 import { byteOrder } from '#base/byte-order';
+import { sameValue } from './check/same-value.ts';
+import { targetIdentity } from './check/target-identity.ts';
 import { linkedKeys } from './linked-keys.ts';
-import { sameValue } from './same-value.ts';
-import { targetIdentity } from './target-identity.ts';
 import type { CardBody, YarexRecord } from './types.ts';
 
 type Card = Pick<YarexRecord<string, Partial<CardBody>>, 'id' | 'refs' | 'body'>;

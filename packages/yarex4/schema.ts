@@ -1,5 +1,5 @@
 import { canvasFormats, recordFormats, repositoryFormats, standardTypes } from './format.ts';
-import { bodies } from './schema-bodies.ts';
+import { bodies } from './schema/bodies.ts';
 import {
   anyObject,
   choice,
@@ -10,9 +10,9 @@ import {
   object,
   shape,
   when,
-} from './schema-notation.ts';
-import { references } from './schema-references.ts';
-import { values } from './schema-values.ts';
+} from './schema/notation.ts';
+import { references } from './schema/references.ts';
+import { values } from './schema/values.ts';
 
 const number = { type: 'number' };
 const aboveZero = { type: 'number', exclusiveMinimum: 0 };

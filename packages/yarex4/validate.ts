@@ -1,6 +1,5 @@
 import { Ajv2020, type ErrorObject, type ValidateFunction } from 'ajv/dist/2020.js';
 import { failure } from '#base/failure';
-import { isDateTime } from './date-time.ts';
 import {
   isCanvasFormat,
   isConversationFormat,
@@ -10,7 +9,8 @@ import {
   json,
 } from './format.ts';
 import { isFrozenDeep } from './freeze.ts';
-import { assertPlainJson } from './plain-json.ts';
+import { isDateTime } from './schema/date-time.ts';
+import { assertPlainJson } from './schema/plain-json.ts';
 import { schema } from './schema.ts';
 
 const accepted = new WeakSet<object>();

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { chmod, copyFile, lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { codeOf } from '#base/failure';
 import { type ByteIdentity, digestFile } from '#system/digest';
+import { nothingIfMissing } from '#system/nothing-if-missing';
 import { runProgram } from '#system/run-program';
-import { writeAtomic } from '#system/write-file';
+import { syncFile, writeAtomic } from '#system/write-file';
 
 export { type ByteIdentity, digestFile, sha256 } from '#system/digest';
 export { writeAtomic } from '#system/write-file';
@@ -34,13 +34,8 @@ export async function listShards(directory: string, suffix = ''): Promise<string
 }
 
 async function listFolders(directory: string): Promise<string[]> {
-  try {
-    const entries = await readdir(directory, { withFileTypes: true });
-    return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return [];
-    throw error;
-  }
+  const entries = await readdir(directory, { withFileTypes: true }).catch(nothingIfMissing);
+  return (entries ?? []).filter((entry) => entry.isDirectory()).map((entry) => entry.name);
 }
 
 /** False when the file is there already: its name is the hash of its content, so nothing differs. */
@@ -66,6 +61,8 @@ export async function adoptFile(
     const target = targetFor(identity);
     if (!(await exists(target))) {
       await mkdir(dirname(target), { recursive: true });
+      await chmod(staged, 0o600); // the source may be read-only
+      await syncFile(staged);
       await chmod(staged, 0o444);
       await rename(staged, target);
     }
@@ -93,11 +90,5 @@ export async function cloneFile(source: string, target: string): Promise<void> {
 
 /** Whether anything has this name, be it a link that leads nowhere. */
 export async function exists(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false;
-    throw error;
-  }
+  return (await lstat(path).catch(nothingIfMissing)) !== null;
 }

@@ -3,6 +3,7 @@ import { link, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
 import { codeOf, failure } from '#base/failure';
+import { nothingIfMissing } from '#system/nothing-if-missing';
 import { temporaryPath, writeSynced } from '#system/write-file';
 import { holderKind } from './launch.ts';
 
@@ -113,13 +114,8 @@ async function release(file: string, token: string): Promise<void> {
   if (found !== null && JSON.parse(found).token === token) await rm(file, { force: true });
 }
 
-async function readLock(file: string): Promise<string | null> {
-  try {
-    return await readFile(file, 'utf8');
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return null;
-    throw error;
-  }
+function readLock(file: string): Promise<string | null> {
+  return readFile(file, 'utf8').catch(nothingIfMissing);
 }
 
 async function readOwner(folder: string): Promise<Owner> {

@@ -1,0 +1,94 @@
+import { codeOf, failure, messageOf } from '#base/failure';
+import { conversationIdPattern, turnIdPattern, uuid } from '#yarex4/format';
+import { metadataLimitBytes } from '#yarex4/safe-path';
+import type {
+  Canvas,
+  Context,
+  ConversationMeta,
+  Issue,
+  Manifest,
+  Revision,
+  Turn,
+  YarexRecord,
+} from '#yarex4/types';
+import { validateFormat } from '#yarex4/validate';
+import { parseMetadataPath } from './metadata-paths.ts';
+
+/** Puts the files of a commit or of the working tree together. */
+export class ContextBuilder {
+  #manifest: Manifest | undefined;
+  readonly #records = new Map<string, YarexRecord>();
+  readonly #canvases = new Map<string, Canvas>();
+  readonly #conversations = new Map<string, Conversation>();
+  readonly #issues: Issue[] = [];
+
+  /** Takes in what `read` returns; a file that cannot be read or does not fit becomes an issue. */
+  add(path: string, read: () => unknown): void {
+    try {
+      this.#accept(path, read());
+    } catch (error) {
+      const code = codeOf(error) ?? 'E_JSON';
+      this.#issues.push({ code, severity: 'error', message: messageOf(error), path });
+    }
+  }
+
+  finish(revision: Revision | null): Context {
+    const issues = this.#issues;
+    if (!this.#manifest) {
+      throw failure('E_FIELD', '仓库清单缺失或损坏，未将它视为空研究。', { issues });
+    }
+    return {
+      manifest: this.#manifest,
+      records: this.#records,
+      canvases: this.#canvases,
+      conversations: this.#conversations,
+      issues,
+      revision,
+    };
+  }
+
+  #accept(path: string, document: unknown): void {
+    const { folder, id, conversation, turn } = parseMetadataPath(path) ?? {};
+    if (folder && id) {
+      const own = (document as { id?: unknown } | null)?.id;
+      assertIds(uuid.test(id) && own === id, '文件名与对象 ID 不符。');
+      if (folder === 'records') this.#records.set(id, document as YarexRecord);
+      else this.#canvases.set(id, document as Canvas);
+    } else if (conversation && turn) {
+      const own = validateFormat(document as Turn);
+      const fit = turnIdPattern.test(turn) && own.id === turn && own.conversation === conversation;
+      assertIds(fit, '轮次文件名与对话或轮次 ID 不符。');
+      this.#conversation(conversation).turns.set(turn, own);
+    } else if (conversation) {
+      const own = validateFormat(document as ConversationMeta);
+      const fit = conversationIdPattern.test(conversation) && own.id === conversation;
+      assertIds(fit, '对话目录名与对话 ID 不符。');
+      this.#conversation(conversation).meta = own;
+    } else {
+      this.#manifest = validateFormat(document as Manifest);
+    }
+  }
+
+  #conversation(id: string): Conversation {
+    let conversation = this.#conversations.get(id);
+    if (!conversation) {
+      conversation = { meta: null, turns: new Map() };
+      this.#conversations.set(id, conversation);
+    }
+    return conversation;
+  }
+}
+
+interface Conversation {
+  meta: ConversationMeta | null;
+  readonly turns: Map<string, Turn>;
+}
+
+function assertIds(fit: boolean, message: string): void {
+  if (!fit) throw failure('E_ID_MISMATCH', message);
+}
+
+export function assertReadable(path: string, size: number | bigint): void {
+  if (size <= metadataLimitBytes) return;
+  throw failure('L_RESOURCE_LIMIT', `元数据超过本实现的 8 MiB 读取预算：${path}`);
+}

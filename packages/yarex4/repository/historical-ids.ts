@@ -1,0 +1,47 @@
+import type { Git } from '#yarex4/git';
+import type { Revision } from '#yarex4/types';
+import { hashOf } from './revision-hash.ts';
+
+/** The ids of all records that any commit ever held, for none of them may be given again. */
+export class HistoricalIds {
+  readonly #git: Git;
+  readonly #ids = new Set<string>();
+  #revision: Revision | null | undefined;
+
+  constructor(git: Git) {
+    this.#git = git;
+  }
+
+  /** Reads only the commits that came since the last call. */
+  async at(revision: Revision | null): Promise<ReadonlySet<string>> {
+    if (revision === this.#revision) return this.#ids;
+    const known = this.#revision ? [`^${hashOf(this.#revision)}`] : [];
+    const commits = this.#git.lines(['rev-list', '--ignore-missing', '--all', ...known]);
+    const folders = [...known, ...(await Array.fromAsync(commits))].map(
+      (commit) => `${commit}:yarex/records\n`,
+    );
+    // Lists every file once. The log would compare each commit with the one before, which takes
+    // several times as long: a grown research has thousands of commits with thousands of records.
+    const files = this.#git.lines(['rev-list', '--objects', '--ignore-missing', '--stdin'], {
+      input: folders.join(''),
+    });
+    for await (const file of files) {
+      const id = recordFile.exec(file)?.[1];
+      if (id) this.#ids.add(id);
+    }
+    this.#revision = revision;
+    return this.#ids;
+  }
+
+  /** Follows a commit that was just made, without asking git. */
+  follow(
+    before: Revision | null,
+    { revision, ids }: { revision: Revision; ids: readonly string[] },
+  ): void {
+    if (before !== this.#revision) return;
+    for (const id of ids) this.#ids.add(id);
+    this.#revision = revision;
+  }
+}
+
+const recordFile = /\/([0-9a-f-]{36})\.json$/;

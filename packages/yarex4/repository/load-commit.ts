@@ -1,0 +1,56 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { failure } from '#yarex4/format';
+import type { Git, TreeEntry } from '#yarex4/git';
+import { metadataLimitBytes } from '#yarex4/safe-path';
+import type { Context, Revision } from '#yarex4/types';
+import { assertReadable, ContextBuilder } from './context-builder.ts';
+import type { DocumentCache } from './document-cache.ts';
+import { parseMetadataPath } from './metadata-paths.ts';
+
+export interface CommitSource {
+  readonly git: Git;
+  readonly documents: DocumentCache;
+}
+
+/** Reads the record as one commit holds it: all of it, or only the files below `names`. */
+export async function loadCommit(
+  source: CommitSource,
+  { revision, names = ['yarex'] }: { revision: Revision; names?: readonly string[] },
+): Promise<Context> {
+  const listings = await Promise.all(names.map((name) => source.git.entries(revision, name)));
+  const entries = listings.flat().filter(({ path }) => parseMetadataPath(path));
+  const regular = entries.filter(isRegular);
+  const read = await fetchDocuments(
+    source,
+    regular.map(({ oid }) => oid),
+  );
+  const builder = new ContextBuilder();
+  for (const [index, entry] of entries.entries()) {
+    const { oid, path } = entry;
+    builder.add(path, () => {
+      if (!isRegular(entry)) throw failure('E_PATH', `目标不是普通文件：${path}`);
+      return read(oid, path);
+    });
+    if (index % 500 === 499) await nextTurn(); // a large research must not hold up other requests
+  }
+  return builder.finish(revision);
+}
+
+/** Asks git in one batch for the objects that no other commit has brought yet. */
+export async function fetchDocuments(
+  { git, documents }: CommitSource,
+  oids: readonly string[],
+): Promise<(oid: string, path: string) => unknown> {
+  const known = new Map(oids.map((oid) => [oid, documents.find(oid)]));
+  const sizes = await git.sizes([...known].flatMap(([oid, document]) => (document ? [] : oid)));
+  const readable = [...sizes].flatMap(([oid, { size }]) => (size > metadataLimitBytes ? [] : oid));
+  const blobs = await git.blobs(readable, sizes);
+  return (oid, path) => {
+    assertReadable(path, sizes.get(oid)?.size ?? 0);
+    return known.get(oid) ?? documents.read(oid, blobs.get(oid) as Buffer);
+  };
+}
+
+function isRegular({ type, mode }: TreeEntry): boolean {
+  return type === 'blob' && (mode === '100644' || mode === '100755');
+}

@@ -1,0 +1,220 @@
+import { failure } from '#base/failure';
+import { canvasPath, conversationPath, isRecordFormat, recordPath, turnPath } from '#yarex4/format';
+import { freezeDeep } from '#yarex4/freeze';
+import { mergePatch } from '#yarex4/merge-patch';
+import type {
+  Canvas,
+  Context,
+  ConversationMeta,
+  FileTarget,
+  Issue,
+  Manifest,
+  Revision,
+  StoredConversation,
+  Turn,
+  YarexDocument,
+  YarexRecord,
+} from '#yarex4/types';
+import { validateFormat } from '#yarex4/validate';
+import { manifestPath } from './metadata-paths.ts';
+import { assertContinues } from './record-rules.ts';
+
+/** Members to merge into what is there: `null` deletes one, a missing one stays. */
+export type Patch = { readonly [member: string]: unknown };
+
+/** A record whole when it is new, else what changes of it. */
+export type RecordChange = YarexRecord | (Patch & { readonly id: string });
+
+export type CanvasChange = Omit<Canvas, 'format'> & { readonly format?: string };
+
+export interface ChangeSet {
+  readonly manifest?: Patch;
+  readonly records?: readonly RecordChange[];
+  readonly remove?: readonly string[];
+  readonly canvases?: readonly CanvasChange[];
+  readonly conversations?: readonly ConversationMeta[];
+  readonly turns?: readonly Turn[];
+}
+
+export interface DraftConditions {
+  /** The revision that the caller has read; without it nothing that exists may change. */
+  readonly expectedRevision?: Revision | null;
+  /** Whether an earlier record bore this id. */
+  readonly isUsed?: (id: string) => boolean;
+  /** An upgrade of the format rewrites what is otherwise fixed. */
+  readonly migrating?: boolean;
+}
+
+/** The research as a change set will leave it, and what has to be done to the files for that. */
+export interface ResearchDraft {
+  readonly context: Context;
+  /** The documents to write, by path. */
+  readonly documents: ReadonlyMap<string, YarexDocument>;
+  readonly removed: readonly string[];
+  readonly recordIds: readonly string[];
+  /** The files that the documents cite. */
+  readonly files: readonly FileTarget[];
+}
+
+/** Applies a change set to what was read. */
+export function draftChanges(
+  context: Context,
+  changes: ChangeSet,
+  conditions: DraftConditions = {},
+): ResearchDraft {
+  const draft = new Drafting(context, conditions);
+  if (changes.manifest) draft.patchManifest(changes.manifest);
+  for (const record of changes.records ?? []) draft.putRecord(record);
+  for (const id of changes.remove ?? []) draft.removeRecord(id);
+  for (const canvas of changes.canvases ?? []) draft.putCanvas(canvas);
+  for (const meta of changes.conversations ?? []) draft.putConversation(meta);
+  for (const turn of changes.turns ?? []) draft.putTurn(turn);
+  return draft.finish();
+}
+
+class Drafting {
+  readonly #conditions: DraftConditions;
+  readonly #issues: readonly Issue[];
+  #manifest: Manifest;
+  readonly #records: Map<string, YarexRecord>;
+  readonly #canvases: Map<string, Canvas>;
+  readonly #conversations: Map<string, StoredConversation>;
+  /** Conversations with turns of their own, for those of the context are shared. */
+  readonly #opened = new Map<string, { meta: ConversationMeta | null; turns: Map<string, Turn> }>();
+  readonly #documents = new Map<string, YarexDocument>();
+  readonly #removed: string[] = [];
+  readonly #recordIds: string[] = [];
+
+  constructor(context: Context, conditions: DraftConditions) {
+    this.#conditions = conditions;
+    this.#issues = context.issues;
+    this.#manifest = context.manifest;
+    this.#records = new Map(context.records);
+    this.#canvases = new Map(context.canvases);
+    this.#conversations = new Map(context.conversations);
+  }
+
+  finish(): ResearchDraft {
+    for (const [id, { meta, turns }] of this.#opened) {
+      this.#conversations.set(id, { meta, turns: inFileOrder(turns) });
+    }
+    const references = [...this.#documents.values()].flatMap((document) =>
+      'refs' in document ? (document.refs ?? []) : [],
+    );
+    return {
+      context: {
+        manifest: this.#manifest,
+        records: inFileOrder(this.#records),
+        canvases: inFileOrder(this.#canvases),
+        conversations: inFileOrder(this.#conversations),
+        issues: this.#issues,
+        revision: null,
+      },
+      documents: this.#documents,
+      removed: this.#removed,
+      recordIds: this.#recordIds,
+      files: references.flatMap(({ target }) => (target.kind === 'file' ? target : [])),
+    };
+  }
+
+  patchManifest(patch: Patch): void {
+    this.#assertSeen('修改清单必须提供 expectedRevision。');
+    const manifest = mergePatch(this.#manifest, patch) as Manifest;
+    if (manifest.id !== this.#manifest.id) {
+      throw failure('E_REPOSITORY_ID', '普通修改不能替换仓库身份。');
+    }
+    this.#manifest = this.#write(manifestPath, manifest);
+  }
+
+  putRecord(change: RecordChange): void {
+    const { id } = change;
+    const path = recordPath(id);
+    if (this.#documents.has(path)) {
+      throw failure('E_ID_MISMATCH', '一次操作不能重复修改同一对象。');
+    }
+    const previous = this.#records.get(id);
+    this.#recordIds.push(id);
+    this.#records.set(id, previous ? this.#revise(previous, change) : this.#create(change));
+  }
+
+  #create(change: RecordChange): YarexRecord {
+    if (this.#conditions.isUsed?.(change.id)) {
+      throw failure(
+        'E_ID_MISMATCH',
+        '该 ID 已用于历史对象，恢复请使用 restore，不能作为新对象复用。',
+      );
+    }
+    const record = { format: this.#formatOf('record'), ...change } as YarexRecord;
+    return this.#write(recordPath(change.id), record);
+  }
+
+  #revise(previous: YarexRecord, change: RecordChange): YarexRecord {
+    this.#assertSeen('修改已有对象必须提供 expectedRevision。');
+    if (!isRecordFormat(previous.format)) throw failure('U_FORMAT', '不能重写未知格式。');
+    const patch = { format: this.#formatOf('record'), ...change };
+    const record = this.#write(recordPath(change.id), mergePatch(previous, patch) as YarexRecord);
+    if (record.type !== previous.type) throw failure('E_FIELD', '普通修改不能改变对象类型。');
+    if (!this.#conditions.migrating) assertContinues(previous, record);
+    return record;
+  }
+
+  removeRecord(id: string): void {
+    this.#assertSeen('移除对象必须提供 expectedRevision。');
+    const path = recordPath(id);
+    if (this.#documents.has(path) || !this.#records.delete(id)) {
+      throw failure('E_ID_MISMATCH', '待移除对象不存在或与更新重复。');
+    }
+    this.#removed.push(path);
+  }
+
+  putCanvas(change: CanvasChange): void {
+    const path = canvasPath(change.id);
+    if (this.#canvases.has(change.id)) this.#assertSeen('修改画布必须提供 expectedRevision。');
+    const canvas = { format: this.#formatOf('canvas'), ...change };
+    this.#canvases.set(change.id, this.#write(path, canvas));
+  }
+
+  putConversation(meta: ConversationMeta): void {
+    const stored = this.#write(conversationPath(meta.id), meta);
+    this.#open(meta.id).meta = stored;
+  }
+
+  putTurn(turn: Turn): void {
+    const stored = this.#write(turnPath(turn.conversation, turn.id), turn);
+    this.#open(turn.conversation).turns.set(turn.id, stored);
+  }
+
+  #open(id: string) {
+    let conversation = this.#opened.get(id);
+    if (!conversation) {
+      const { meta = null, turns } = this.#conversations.get(id) ?? {};
+      conversation = { meta, turns: new Map(turns) };
+      this.#opened.set(id, conversation);
+    }
+    return conversation;
+  }
+
+  #write<Document extends YarexDocument>(path: string, document: Document): Document {
+    const stored = freezeDeep(structuredClone(validateFormat(document)));
+    this.#documents.set(path, stored);
+    return stored;
+  }
+
+  #formatOf(kind: 'record' | 'canvas'): string {
+    return this.#manifest.format.replace('repository', kind);
+  }
+
+  #assertSeen(message: string): void {
+    if (!this.#conditions.expectedRevision) throw failure('E_CONCURRENT', message);
+  }
+}
+
+/** The order in which a later reading will find them; ids are ASCII. */
+function inFileOrder<T>(documents: ReadonlyMap<string, T>): ReadonlyMap<string, T> {
+  let last = '';
+  for (const id of documents.keys()) {
+    if (id < last) return new Map([...documents].sort(([a], [b]) => (a < b ? -1 : 1)));
+    last = id;
+  }
+  return documents;
+}

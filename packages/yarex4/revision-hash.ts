@@ -1,6 +1,0 @@
-import type { Revision } from './types.ts';
-
-/** The bare commit hash that git knows a revision by. */
-export function hashOf(revision: Revision): string {
-  return revision.slice(revision.lastIndexOf(':') + 1);
-}

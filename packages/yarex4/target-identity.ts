@@ -1,8 +1,0 @@
-import type { Target } from './types.ts';
-
-/** Two targets are the same when these texts are: a file is what it holds, not where it lies. */
-export function targetIdentity(target: Target): string {
-  return target.kind === 'file'
-    ? `${target.digest} ${target.size}`
-    : `${target.id} ${target.repository ?? ''} ${target.revision ?? ''}`;
-}
