@@ -27,7 +27,7 @@ test('a record is created, changed, removed and restored, each with one commit',
     working: false,
   });
   expect(await research.history(id)).toEqual([fourth, third, second, first]);
-  expect(await project.git('status', '--porcelain')).toBe('');
+  expect(await project.type('status', '--porcelain')).toBe('');
 });
 
 test('an uncommitted edit is read, but nobody can cite it', async () => {
@@ -106,7 +106,7 @@ test('what another project holds is found in its folder', async () => {
 test('a check says that edits are not committed and releases not verified', async () => {
   const project = await Project.create();
   const research = await project.init();
-  await project.git('tag', 'yarex/release/2026-01-01');
+  await project.type('tag', 'yarex/release/2026-01-01');
   await project.write('yarex/canvases.txt', 'not part of the record');
   const clean = await research.check({ deep: false });
   expect(clean.dimensions.signature).toBe('unknown');

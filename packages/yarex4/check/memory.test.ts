@@ -71,7 +71,7 @@ test('a pin that the user deletes is missed at once, and made again by the next 
     (await repository.check({ deep: false })).issues.map(({ code }) => code);
   expect(await findCodes(research)).toEqual([]);
 
-  await project.git('update-ref', '-d', pinName(target.revision));
+  await project.type('update-ref', '-d', pinName(target.revision));
   expect(await findCodes(research)).toEqual(['W_PIN_MISSING']);
   expect(await findCodes(await project.open())).toEqual(['W_PIN_MISSING']);
 

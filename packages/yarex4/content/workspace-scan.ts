@@ -3,6 +3,7 @@ import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue } from '#base/serial-queue';
 import { identity, matches } from '#yarex4/file-identity';
+import { skippedFolders } from '#yarex4/skipped-folders';
 import type { FileIdentity } from '#yarex4/types';
 
 export type ScanWorkspace = (
@@ -44,20 +45,6 @@ async function findPathsBySize(directory: string, sizes: ReadonlySet<number>) {
   for await (const { path, size } of walkFiles(directory)) paths.get(size)?.push(path);
   return paths;
 }
-
-const skippedFolders = new Set([
-  '.git',
-  '.sylvent',
-  'yarex',
-  '.cache',
-  '.venv',
-  '__pycache__',
-  'node_modules',
-  '.ipynb_checkpoints',
-  '.pytest_cache',
-  '.mypy_cache',
-  '.ruff_cache',
-]);
 
 async function* walkFiles(
   directory: string,

@@ -11,16 +11,21 @@ export class WorkTree {
   readonly directory: string;
   readonly environment: NodeJS.ProcessEnv;
 
-  private constructor(home: string) {
+  constructor(home: string) {
     this.directory = join(home, '研究 [1]');
-    this.environment = { ...process.env, HOME: home, GIT_CONFIG_NOSYSTEM: '1' };
+    this.environment = {
+      ...process.env,
+      HOME: home,
+      XDG_CONFIG_HOME: home,
+      GIT_CONFIG_NOSYSTEM: '1',
+    };
   }
 
-  static async create(): Promise<WorkTree> {
+  static async create<Tree extends WorkTree>(this: new (home: string) => Tree): Promise<Tree> {
     const home = await mkdtemp(join(tmpdir(), 'sylvent-git-'));
     onTestFinished(() => rm(home, { recursive: true }));
     await writeFile(join(home, '.gitconfig'), '[user]\nname = user\nemail = user@home.invalid\n');
-    const tree = new WorkTree(home);
+    const tree = new this(home);
     await mkdir(tree.directory);
     return tree;
   }
@@ -39,7 +44,7 @@ export class WorkTree {
     return (await promisify(execFile)('git', args, options)).stdout;
   }
 
-  async write(name: string, data: string, { mode = 0o644 } = {}): Promise<void> {
+  async write(name: string, data: string | Uint8Array, { mode = 0o644 } = {}): Promise<void> {
     const file = join(this.directory, name);
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, data, { mode });

@@ -15,8 +15,8 @@ describe('a change made from an older version', () => {
     const { record, revision } = await research.create('card', card('一'));
     await research.saveConversationData({ conversations: [conversation] });
     await project.write('notes.txt', 'mine');
-    await project.git('add', 'notes.txt');
-    await project.git('commit', '-qm', 'notes');
+    await project.type('add', 'notes.txt');
+    await project.type('commit', '-qm', 'notes');
 
     const old = { expectedRevision: revision };
     await expect(
@@ -45,7 +45,7 @@ describe('when a commit fails', () => {
     [
       'because another program holds the branch',
       async (project) => {
-        const branch = (await project.git('symbolic-ref', 'HEAD')).trim();
+        const branch = (await project.type('symbolic-ref', 'HEAD')).trim();
         await project.write(`.git/${branch}.lock`, '');
       },
     ],
@@ -53,8 +53,8 @@ describe('when a commit fails', () => {
       'because a filter of the user fails',
       async (project) => {
         await project.write('.git/info/attributes', 'data.bin filter=broken');
-        await project.git('config', 'filter.broken.clean', 'false');
-        await project.git('config', 'filter.broken.required', 'true');
+        await project.type('config', 'filter.broken.clean', 'false');
+        await project.type('config', 'filter.broken.required', 'true');
       },
     ],
   ])('%s, everything is as it was', async (_, prepare) => {
@@ -65,10 +65,10 @@ describe('when a commit fails', () => {
     await research.saveConversationData({ conversations: [conversation] });
     await project.write('data.bin', 'data');
     await project.write('draft.txt', 'staged');
-    await project.git('add', 'draft.txt');
+    await project.type('add', 'draft.txt');
     await project.write('draft.txt', 'edited since');
     await prepare(project);
-    const look = async () => [await project.files(), await project.git('status', '--porcelain')];
+    const look = async () => [await project.files(), await project.type('status', '--porcelain')];
     const before = await look();
 
     const changes: RepositoryChanges = {
@@ -118,12 +118,12 @@ test('only what changed is committed, whatever the files are called', async () =
   const research = await project.init();
   const names = ['-x.txt', 'a[1].txt', 'a1.txt', '"q" *.txt', '数据.txt', ':(top)b.txt'];
   for (const name of names) await project.write(name, name);
-  await project.git('add', '--', './a1.txt');
+  await project.type('add', '--', './a1.txt');
   const extraFiles = names.filter((name) => name !== 'a1.txt');
   await research.apply({ extraFiles });
-  const committed = await project.git('show', '--format=', '--name-only', '-z');
+  const committed = await project.type('show', '--format=', '--name-only', '-z');
   expect(committed.split('\0').filter(Boolean).sort()).toEqual(extraFiles.sort());
-  expect(await project.git('status', '--porcelain')).toBe('A  a1.txt\n');
+  expect(await project.type('status', '--porcelain')).toBe('A  a1.txt\n');
 });
 
 test.each<[string, RepositoryChanges, string]>([

@@ -26,7 +26,7 @@ test.each<[string, string, string | Uint8Array, boolean]>([
     await project.write(path, data);
     const { revision, issues } = await cite(research, targetOf(path, data));
     expect(issues).toEqual([]);
-    const names = await project.git('show', '--format=', '--name-only', '-z');
+    const names = await project.type('show', '--format=', '--name-only', '-z');
     expect(names.split('\0').includes(path)).toBe(isCommitted);
     expect(await research.git.pinPresent(revision as string)).toBe(isCommitted);
   },
@@ -47,7 +47,7 @@ test('a file that is not on this computer is told, not refused', async () => {
 });
 
 test.each<[string, (project: Project) => Promise<unknown>, string]>([
-  ['that the user has staged', (project) => project.git('add', 'a.txt'), 'W_DIRTY_WORKTREE'],
+  ['that the user has staged', (project) => project.type('add', 'a.txt'), 'W_DIRTY_WORKTREE'],
   [
     'that differs from what is cited',
     (project) => project.write('a.txt', 'other'),

@@ -20,8 +20,8 @@ test('damaged files are reported alike in the working tree and in a commit', asy
   await symlink('/etc/passwd', join(project.directory, 'yarex/canvases/link.json'));
 
   const inTree = await research.context();
-  await project.git('add', '.');
-  await project.git('commit', '-qm', 'by hand');
+  await project.type('add', '.');
+  await project.type('commit', '-qm', 'by hand');
   const inCommit = await research.context(await research.git.revision());
 
   const issuesOf = ({ issues }: Context) => issues.map(({ path, code }) => `${code} ${path}`);

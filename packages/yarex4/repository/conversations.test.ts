@@ -35,7 +35,7 @@ test('what was said is committed and removed, whatever else the user is working 
     removeConversations: [first],
   };
   await research.saveConversationData(removed, { message: '清理' });
-  const files = await project.git('log', '-1', '--format=%s', '--name-status', '--no-renames');
+  const files = await project.type('log', '-1', '--format=%s', '--name-status', '--no-renames');
   expect(files).toBe(`清理
 
 D\t${conversationPath(first)}

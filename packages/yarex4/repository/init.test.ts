@@ -12,7 +12,7 @@ describe('a new research', () => {
       id: expect.any(String),
       name: '研究 [1]',
     });
-    expect(await project.git('show', '--format=%an: %s', '--name-only')).toBe(
+    expect(await project.type('show', '--format=%an: %s', '--name-only')).toBe(
       `Sylvent: 建立 YAREX 4.1 研究
 
 .gitattributes
@@ -22,19 +22,19 @@ yarex/README.md
 yarex/manifest.json
 `,
     );
-    expect(await project.git('status', '--porcelain')).toBe('');
+    expect(await project.type('status', '--porcelain')).toBe('');
     await expect(project.init()).rejects.toMatchObject({ code: 'E_PATH' });
   });
 
   test('beside the work of a user adds to it and leaves alone what is staged', async () => {
     const project = await Project.create();
-    await project.git('init', '-q', '--object-format=sha256');
+    await project.type('init', '-q', '--object-format=sha256');
     const latin1 = Buffer.from('*.caf\xe9 -text', 'latin1'); // not UTF-8, and no end of line
     await project.write('.gitattributes', latin1);
-    await project.git('add', '.');
-    await project.git('commit', '-qm', 'mine');
+    await project.type('add', '.');
+    await project.type('commit', '-qm', 'mine');
     await project.write('draft.txt', 'draft');
-    await project.git('add', 'draft.txt');
+    await project.type('add', 'draft.txt');
 
     const research = await project.init({ lfs: true });
 
@@ -54,7 +54,7 @@ uploads/** filter=lfs diff=lfs merge=lfs -text
 experiments/** filter=lfs diff=lfs merge=lfs -text
 charts/** filter=lfs diff=lfs merge=lfs -text
 `);
-    expect(await project.git('status', '--porcelain')).toBe('A  draft.txt\n');
+    expect(await project.type('status', '--porcelain')).toBe('A  draft.txt\n');
     expect(await research.git.revision()).toMatch(/^git:sha256:/);
   });
 
@@ -67,19 +67,19 @@ charts/** filter=lfs diff=lfs merge=lfs -text
     [
       'where private files were once committed',
       async (project) => {
-        await project.git('init', '-q');
+        await project.type('init', '-q');
         await project.write('.sylvent/key', 'secret');
-        await project.git('add', '.');
-        await project.git('commit', '-qm', 'oops');
-        await project.git('rm', '-rq', '.sylvent');
-        await project.git('commit', '-qm', 'removed');
+        await project.type('add', '.');
+        await project.type('commit', '-qm', 'oops');
+        await project.type('rm', '-rq', '.sylvent');
+        await project.type('commit', '-qm', 'removed');
       },
       { code: 'E_PRIVATE_TRACKED' },
     ],
     [
       'where a rule of the user would filter records',
       async (project) => {
-        await project.git('init', '-q');
+        await project.type('init', '-q');
         await project.write('.git/info/attributes', '*.json filter=secret');
       },
       { code: 'E_FIELD', message: expect.stringContaining('filter=secret') },
@@ -108,6 +108,6 @@ test.each([
 });
 
 async function later(project: Project): Promise<void> {
-  await project.git('init', '-q');
+  await project.type('init', '-q');
   await project.write('yarex/manifest.json', '{"format":"yarex.repository/5"}');
 }

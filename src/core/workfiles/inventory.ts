@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { byteOrder } from '#base/byte-order';
 import type { ByteIdentity } from '#system/digest';
 import { nothingIfMissing } from '#system/nothing-if-missing';
+import { skippedFolders } from '#yarex4/skipped-folders';
 import { digestFiles } from './digest-files.ts';
 
 export interface InventoryEntry extends ByteIdentity {
@@ -61,23 +62,7 @@ async function listFiles(
   return files;
 }
 
-const cacheNames: ReadonlySet<string> = new Set([
-  '.git',
-  '.sylvent',
-  'yarex',
-  '.cache',
-  '.venv',
-  '__pycache__',
-  'node_modules',
-  '.ipynb_checkpoints',
-  '.pytest_cache',
-  '.mypy_cache',
-  '.ruff_cache',
-  '.tox',
-  '.nox',
-  '.parcel-cache',
-  '.next',
-]);
+const cacheNames = new Set([...skippedFolders, '.tox', '.nox', '.parcel-cache', '.next']);
 
 /** Whether these are the entries of a Python environment or of a folder of installed packages. */
 function holdsPackages(entries: readonly Dirent[]): boolean {
