@@ -152,9 +152,16 @@ export class Git extends GitProgram {
     return isPinned(this, revision);
   }
 
-  /** The files below `names` that differ from HEAD. */
-  changes(names: readonly string[] = ['yarex']): Promise<string[]> {
-    return findChanges(this, names, { readTip: () => this.tip(), userIndex: this.#userIndex });
+  /**
+   * The files below `names` that differ from HEAD. Git notes in the user's index what it looked at,
+   * and locks it for that; a look `inPassing` leaves it to the user's own commands.
+   */
+  changes(
+    names: readonly string[] = ['yarex'],
+    { inPassing = false }: { inPassing?: boolean } = {},
+  ): Promise<string[]> {
+    const userIndex = this.#userIndex;
+    return findChanges(this, names, { readTip: () => this.tip(), userIndex, inPassing });
   }
 
   async clean(names?: readonly string[]): Promise<void> {

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { codeOf, failure } from '#base/failure';
 import { createSerialQueue } from '#base/serial-queue';
 import { Content } from './content.ts';
-import { isRepositoryFormat } from './format.ts';
+import { isRepositoryFormat, turnPath } from './format.ts';
+import { freezeDeep } from './freeze.ts';
 import type { Git } from './git.ts';
 import { gitRoot } from './git-root.ts';
 import {
@@ -14,6 +15,7 @@ import {
 import { type CommittableOptions, findCommittableFiles } from './repository/committable-files.ts';
 import { Contexts } from './repository/contexts.ts';
 import { type ConversationChanges, saveConversations } from './repository/conversations.ts';
+import type { DocumentCache } from './repository/document-cache.ts';
 import { assertMetadataAttributes } from './repository/git-attributes.ts';
 import { HistoricalIds } from './repository/historical-ids.ts';
 import { type InitOptions, initRepository } from './repository/init.ts';
@@ -39,9 +41,12 @@ import type {
   Manifest,
   Reference,
   Revision,
+  Turn,
   YarexRecord,
 } from './types.ts';
 import { validateFormat } from './validate.ts';
+
+export type { Applied, ApplyOptions, RepositoryChanges };
 
 /** Other repositories that records cite: an open one, or the folder where it lies. */
 export type KnownRepositories = Map<string, string | YarexRepository>;
@@ -95,9 +100,20 @@ export class YarexRepository {
     return assertMetadataAttributes(this.git, names);
   }
 
+  /** What was parsed of git's objects, shared by all that read them. */
+  get documents(): DocumentCache {
+    return this.#contexts.documents;
+  }
+
   /** The research of a commit, or as it lies in the working tree. */
   context(revision: Revision | null = null): Promise<Context> {
     return this.#contexts.read(revision);
+  }
+
+  /** A turn of the working tree with its transcript, which contexts lack. */
+  async readTurn({ conversation, id }: { conversation: string; id: string }): Promise<Turn> {
+    const bytes = await readWorkFile(this.directory, turnPath(conversation, id));
+    return validateFormat(freezeDeep(parseJson(bytes) as Turn));
   }
 
   load(revision: Revision | null): Promise<Context> {
@@ -110,6 +126,11 @@ export class YarexRepository {
 
   async hasHistoricalId(id: string, revision: Revision | null): Promise<boolean> {
     return (await this.#historicalIds.at(revision)).has(id);
+  }
+
+  /** Saves the next new record from reading again the past of a commit that the caller has read. */
+  learnHistoricalIds(past: { revision: Revision; ids: Iterable<string> }): void {
+    this.#historicalIds.learn(past);
   }
 
   /** The repository that has the history of a fixed target. */

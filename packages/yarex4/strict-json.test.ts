@@ -17,6 +17,16 @@ describe('JSON that means one thing only is read', () => {
   });
 });
 
+test.each([
+  ['{"a": {"b": [1, "}"], "c": 2}, "b": 3}', { a: { b: null, c: 2 }, b: 3 }],
+  ['{"x": {"a": {"b": 1}}, "a": {"x": {"b": 1}}}', { x: { a: { b: 1 } }, a: { x: { b: 1 } } }],
+  ['[{"a": {"b": 1}}]', [{ a: { b: 1 } }]],
+  ['{"a": [{"b": 1}]}', { a: [{ b: 1 }] }],
+])('a value may be left out: %s', (text, rest) => {
+  const bytes = new TextEncoder().encode(text);
+  expect(parseJson(bytes, { without: ['a', 'b'] })).toEqual(rest);
+});
+
 describe('everything else is refused', () => {
   test.each([
     ['{"a":1,"a":2}', { code: 'E_JSON', message: 'JSON 字段重复：a' }],

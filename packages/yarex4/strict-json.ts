@@ -4,11 +4,16 @@ import { failure } from '#base/failure';
  * Reads JSON and refuses what `JSON.parse` lets pass: a key given twice (it keeps the last),
  * half a surrogate pair, a number beyond a double, and nesting that exhausts the stack.
  */
-export function parseJson(bytes: Uint8Array): unknown {
+export function parseJson(bytes: Uint8Array, { without = [] }: ParseOptions = {}): unknown {
   const text = decode(bytes);
   if (text.startsWith('\ufeff')) throw failure('E_JSON', 'JSON 不得包含 BOM。');
-  new Scanner(text).scanDocument();
-  return JSON.parse(text);
+  const left = new Scanner(text).scanDocument(without);
+  return JSON.parse(left ? `${text.slice(0, left.start)}null${text.slice(left.end)}` : text);
+}
+
+export interface ParseOptions {
+  /** The keys that lead to a value that is checked, but left out: `null` stands in its place. */
+  readonly without?: readonly string[];
 }
 
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
@@ -23,31 +28,42 @@ function decode(bytes: Uint8Array): string {
 
 const literal = /true|false|null|-?(?:0|[1-9][0-9]*)(?:\.[0-9]+)?(?:[eE][+-]?[0-9]+)?/y;
 
+const none: readonly string[] = [];
+
+interface Span {
+  readonly start: number;
+  readonly end: number;
+}
+
 class Scanner {
   readonly #text: string;
   #at = 0;
+  #found: Span | undefined;
 
   constructor(text: string) {
     this.#text = text;
   }
 
-  scanDocument(): void {
-    this.#scanValue(0);
+  /** Returns where the value lies to which the keys lead. */
+  scanDocument(keys: readonly string[]): Span | undefined {
+    this.#scanValue(0, keys);
     if (this.#next() !== '') this.#refuse();
+    return this.#found;
   }
 
-  #scanValue(depth: number): void {
+  /** `keys` lead from here to the value that is looked for. */
+  #scanValue(depth: number, keys: readonly string[]): void {
     if (depth > 128) {
       throw failure('L_RESOURCE_LIMIT', 'JSON 嵌套超过本实现的 128 层限制。');
     }
     const first = this.#next();
-    if (first === '{') this.#scanObject(depth + 1);
+    if (first === '{') this.#scanObject(depth + 1, keys);
     else if (first === '[') this.#scanArray(depth + 1);
     else if (first === '"') this.#readString();
     else this.#scanLiteral();
   }
 
-  #scanObject(depth: number): void {
+  #scanObject(depth: number, [wanted, ...more]: readonly string[]): void {
     this.#at++;
     if (this.#skip('}')) return;
     const keys = new Set<string>();
@@ -57,7 +73,9 @@ class Scanner {
       if (keys.has(key)) throw failure('E_JSON', `JSON 字段重复：${key}`);
       keys.add(key);
       if (!this.#skip(':')) this.#refuse();
-      this.#scanValue(depth);
+      const start = this.#at;
+      this.#scanValue(depth, key === wanted ? more : none);
+      if (key === wanted && more.length === 0) this.#found = { start, end: this.#at };
     } while (this.#skip(','));
     if (!this.#skip('}')) this.#refuse();
   }
@@ -65,7 +83,7 @@ class Scanner {
   #scanArray(depth: number): void {
     this.#at++;
     if (this.#skip(']')) return;
-    do this.#scanValue(depth);
+    do this.#scanValue(depth, none);
     while (this.#skip(','));
     if (!this.#skip(']')) this.#refuse();
   }

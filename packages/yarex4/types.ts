@@ -373,7 +373,7 @@ export interface Context {
   readonly issues: readonly Issue[];
   /** Null for the working tree. */
   readonly revision: Revision | null;
-  /** One line per file with its stamp; only for a working tree without issues. */
+  /** Of a working tree: its commit and the files that differ from it, with the digest of each. */
   readonly workStamp?: string;
 }
 

@@ -5,15 +5,16 @@ import type { UserIndex } from './user-index.ts';
 interface ChangesOptions {
   readTip: () => Promise<string | null>;
   userIndex: UserIndex;
+  inPassing: boolean;
 }
 
 /** The files below `names` that really differ from HEAD. */
 export async function findChanges(
   git: GitProgram,
   names: readonly string[],
-  { readTip, userIndex }: ChangesOptions,
+  { readTip, userIndex, inPassing }: ChangesOptions,
 ): Promise<string[]> {
-  const listed = await readStatus(git, names);
+  const listed = await readStatus(git, names, inPassing ? { GIT_OPTIONAL_LOCKS: '0' } : {});
   if (listed.length === 0) return [];
   const tip = await readTip();
   const suspects = listed.length <= 100 ? listed : names; // more may not fit a command line

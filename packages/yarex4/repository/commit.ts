@@ -5,6 +5,7 @@ import { json } from '#yarex4/format';
 import type { Git } from '#yarex4/git';
 import type { Revision } from '#yarex4/types';
 import type { Contexts } from './contexts.ts';
+import { blobId } from './document-cache.ts';
 import { changeFiles } from './file-changes.ts';
 import type { HistoricalIds } from './historical-ids.ts';
 import type { ResearchDraft } from './research-draft.ts';
@@ -33,8 +34,13 @@ export async function commitDraft(
 ): Promise<Revision> {
   const removed = [...draft.removed, ...removePaths];
   const revision = await changeFiles(git.directory, async (changes) => {
+    const format = await git.objectFormat();
     await changes.write(
-      draft.documents.entries().map(([name, document]) => [name, json(document)]),
+      draft.documents.entries().map(([name, document]) => {
+        const text = json(document);
+        contexts.documents.keep(blobId(Buffer.from(text), format), document);
+        return [name, text];
+      }),
     );
     await changes.remove(removed);
     const names = [...draft.documents.keys(), ...removed, ...files];

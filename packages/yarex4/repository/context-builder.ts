@@ -8,19 +8,42 @@ import type {
   Issue,
   Manifest,
   Revision,
+  StoredConversation,
   Turn,
   YarexRecord,
 } from '#yarex4/types';
 import { validateFormat } from '#yarex4/validate';
+import { inFileOrder } from './file-order.ts';
 import { parseMetadataPath } from './metadata-paths.ts';
 
-/** Puts the files of a commit or of the working tree together. */
+/** Puts the files of a commit together, or those of the working tree on top of a commit. */
 export class ContextBuilder {
   #manifest: Manifest | undefined;
-  readonly #records = new Map<string, YarexRecord>();
-  readonly #canvases = new Map<string, Canvas>();
-  readonly #conversations = new Map<string, Conversation>();
-  readonly #issues: Issue[] = [];
+  readonly #records: Map<string, YarexRecord>;
+  readonly #canvases: Map<string, Canvas>;
+  readonly #conversations: Map<string, StoredConversation>;
+  /** The conversations of which this builder has its own list of turns. */
+  readonly #opened = new Map<string, Conversation>();
+  #issues: Issue[];
+
+  constructor(base?: Context) {
+    this.#manifest = base?.manifest;
+    this.#records = new Map(base?.records);
+    this.#canvases = new Map(base?.canvases);
+    this.#conversations = new Map(base?.conversations);
+    this.#issues = [...(base?.issues ?? [])];
+  }
+
+  /** Forgets what was read of a file that is gone or changed. */
+  remove(path: string): void {
+    this.#issues = this.#issues.filter((issue) => issue.path !== path);
+    const { folder, id = '', conversation, turn } = parseMetadataPath(path) ?? {};
+    if (folder === 'records') this.#records.delete(id);
+    else if (folder === 'canvases') this.#canvases.delete(id);
+    else if (!conversation) this.#manifest = undefined;
+    else if (turn) this.#conversation(conversation).turns.delete(turn);
+    else this.#conversation(conversation).meta = null;
+  }
 
   /** Takes in what `read` returns; a file that cannot be read or does not fit becomes an issue. */
   add(path: string, read: () => unknown): void {
@@ -37,11 +60,15 @@ export class ContextBuilder {
     if (!this.#manifest) {
       throw failure('E_FIELD', '仓库清单缺失或损坏，未将它视为空研究。', { issues });
     }
+    for (const [id, { meta, turns }] of this.#opened) {
+      if (meta || turns.size > 0) this.#conversations.set(id, { meta, turns: inFileOrder(turns) });
+      else this.#conversations.delete(id);
+    }
     return {
       manifest: this.#manifest,
-      records: this.#records,
-      canvases: this.#canvases,
-      conversations: this.#conversations,
+      records: inFileOrder(this.#records),
+      canvases: inFileOrder(this.#canvases),
+      conversations: inFileOrder(this.#conversations),
       issues,
       revision,
     };
@@ -70,10 +97,11 @@ export class ContextBuilder {
   }
 
   #conversation(id: string): Conversation {
-    let conversation = this.#conversations.get(id);
+    let conversation = this.#opened.get(id);
     if (!conversation) {
-      conversation = { meta: null, turns: new Map() };
-      this.#conversations.set(id, conversation);
+      const { meta = null, turns } = this.#conversations.get(id) ?? {};
+      conversation = { meta, turns: new Map(turns) };
+      this.#opened.set(id, conversation);
     }
     return conversation;
   }

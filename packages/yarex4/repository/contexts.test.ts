@@ -24,16 +24,17 @@ test('damaged files are reported alike in the working tree and in a commit', asy
   await project.type('commit', '-qm', 'by hand');
   const inCommit = await research.context(await research.git.revision());
 
-  const issuesOf = ({ issues }: Context) => issues.map(({ path, code }) => `${code} ${path}`);
+  const issuesOf = ({ issues }: Context) =>
+    issues.map(({ path, code }) => `${path} ${code}`).sort();
   expect(issuesOf(inTree)).toEqual([
-    `E_ID_MISMATCH ${recordPath(id)}`,
-    'E_ID_MISMATCH yarex/records/notes.json',
-    `E_JSON ${canvasPath(id)}`,
-    `L_RESOURCE_LIMIT ${canvasPath(large)}`,
-    'E_PATH yarex/canvases/link.json',
-    'E_FIELD yarex/conversations/start/turns/x.json',
+    `${canvasPath(id)} E_JSON`,
+    `${canvasPath(large)} L_RESOURCE_LIMIT`,
+    'yarex/canvases/link.json E_PATH',
+    'yarex/conversations/start/turns/x.json E_FIELD',
+    `${recordPath(id)} E_ID_MISMATCH`,
+    'yarex/records/notes.json E_ID_MISMATCH',
   ]);
-  expect(issuesOf(inCommit).sort()).toEqual(issuesOf(inTree).sort());
+  expect(issuesOf(inCommit)).toEqual(issuesOf(inTree));
   expect([...inCommit.records.keys()]).toEqual([record.id]);
   await expect(research.create('card', card('二'))).rejects.toMatchObject({
     code: 'E_FIELD',
@@ -77,5 +78,5 @@ test('without a manifest there is no research', async () => {
     issues: [{ code: 'E_FIELD', path: 'yarex/manifest.json' }],
   });
   await rm(manifest);
-  await expect(research.context()).rejects.toMatchObject({ code: 'ENOENT' });
+  await expect(research.context()).rejects.toMatchObject({ code: 'E_FIELD' });
 });

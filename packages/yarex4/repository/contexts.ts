@@ -5,6 +5,7 @@ import type { Context, FixedRecord, Revision } from '#yarex4/types';
 import { DocumentCache } from './document-cache.ts';
 import { FixedRecords, pickRecord } from './fixed-records.ts';
 import { type CommitSource, loadCommit } from './load-commit.ts';
+import { TurnShelf } from './turn-shelf.ts';
 import { WorkTreeReader } from './work-tree-reader.ts';
 
 /** Reads the research of commits and of the working tree; what they have in common is shared. */
@@ -15,9 +16,14 @@ export class Contexts {
   readonly #snapshots = new LruMap<string, Promise<Context>>(16);
 
   constructor(git: Git) {
-    this.#source = { git, documents: new DocumentCache() };
-    this.#workTree = new WorkTreeReader(this.#source);
+    const documents = new DocumentCache();
+    this.#source = { git, documents, shelf: new TurnShelf(git.directory, documents) };
+    this.#workTree = new WorkTreeReader(this.#source, (revision) => this.read(revision));
     this.#fixedRecords = new FixedRecords(this.#source);
+  }
+
+  get documents(): DocumentCache {
+    return this.#source.documents;
   }
 
   /** Without a revision the working tree, which may change any time. */

@@ -54,3 +54,23 @@ test('a conversation that somebody edited is not overwritten', async () => {
   await expect(save).rejects.toMatchObject({ code: 'W_DIRTY_WORKTREE' });
   expect((await project.files())[conversationPath('start')]).toBe('{}');
 });
+
+test('contexts leave out what was done during a turn, and cannot be written back without it', async () => {
+  const project = await Project.create();
+  const research = await project.init();
+  const answered = {
+    ...turn('start', first),
+    response: { status: 'completed', reply: '好', timeline: { messages: ['很长'] } },
+  } as const;
+  const { revision } = await research.saveConversationData({ turns: [answered] });
+  const short = { ...answered, response: { ...answered.response, timeline: null } };
+  for (const each of [research, await project.open()]) {
+    for (const context of [await each.context(revision), await each.context()]) {
+      expect(context.conversations.get('start')?.turns.get(first)).toEqual(short);
+    }
+  }
+  expect(await research.readTurn({ conversation: 'start', id: first })).toEqual(answered);
+  await expect(research.saveConversationData({ turns: [short] })).rejects.toMatchObject({
+    code: 'E_FIELD',
+  });
+});

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { freezeDeep } from '#yarex4/freeze';
 import { parseJson } from '#yarex4/strict-json';
+import { transcriptKeys } from './transcript.ts';
 
 /**
  * Parsed documents by the git id of their bytes, so that every commit and the working tree share
@@ -16,16 +17,19 @@ export class DocumentCache {
     return this.#documents.get(oid)?.deref();
   }
 
-  /** The frozen document that the bytes of git object `oid` hold. */
+  /** The frozen document that the bytes of git object `oid` hold; a turn without its transcript. */
   read(oid: string, bytes: Uint8Array): unknown {
     const known = this.find(oid);
     if (known) return known;
-    const document = freezeDeep(parseJson(bytes));
-    if (typeof document === 'object' && document !== null) {
-      this.#documents.set(oid, new WeakRef(document));
-      this.#collected.register(document, oid);
-    }
+    const document = freezeDeep(parseJson(bytes, { without: transcriptKeys }));
+    if (typeof document === 'object' && document !== null) this.keep(oid, document);
     return document;
+  }
+
+  /** Spares the first reader of `oid` from reading what was just written. */
+  keep(oid: string, document: object): void {
+    this.#documents.set(oid, new WeakRef(document));
+    this.#collected.register(document, oid);
   }
 }
 

@@ -12,6 +12,7 @@ test('versions that cite each other are read together, not one by one', async ()
   }
 
   const again = await project.open();
+  await again.context();
   const listings = vi.spyOn(again.git, 'entries');
   const report = await again.check({ deep: false });
   expect(report.dimensions).toMatchObject({ structure: 'pass', history: 'pass' });

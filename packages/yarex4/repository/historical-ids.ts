@@ -6,6 +6,9 @@ import { hashOf } from './revision-hash.ts';
 export class HistoricalIds {
   readonly #git: Git;
   readonly #ids = new Set<string>();
+  /** A commit all of whose past is known. */
+  #known: Revision | null | undefined;
+  /** The commit for which the other branches were looked at, too. */
   #revision: Revision | null | undefined;
 
   constructor(git: Git) {
@@ -15,7 +18,7 @@ export class HistoricalIds {
   /** Reads only the commits that came since the last call. */
   async at(revision: Revision | null): Promise<ReadonlySet<string>> {
     if (revision === this.#revision) return this.#ids;
-    const known = this.#revision ? [`^${hashOf(this.#revision)}`] : [];
+    const known = this.#known ? [`^${hashOf(this.#known)}`] : [];
     const commits = this.#git.lines(['rev-list', '--ignore-missing', '--all', ...known]);
     const folders = [...known, ...(await Array.fromAsync(commits))].map(
       (commit) => `${commit}:yarex/records\n`,
@@ -29,8 +32,15 @@ export class HistoricalIds {
       const id = recordFile.exec(file)?.[1];
       if (id) this.#ids.add(id);
     }
-    this.#revision = revision;
+    this.#known = this.#revision = revision;
     return this.#ids;
+  }
+
+  /** Takes over what somebody else found who has read the whole past of a commit. */
+  learn({ revision, ids }: { revision: Revision; ids: Iterable<string> }): void {
+    if (this.#known) return;
+    for (const id of ids) this.#ids.add(id);
+    this.#known = revision;
   }
 
   /** Follows a commit that was just made, without asking git. */
@@ -40,7 +50,7 @@ export class HistoricalIds {
   ): void {
     if (before !== this.#revision) return;
     for (const id of ids) this.#ids.add(id);
-    this.#revision = revision;
+    this.#known = this.#revision = revision;
   }
 }
 

@@ -6,33 +6,42 @@ import type { Context, Revision } from '#yarex4/types';
 import { assertReadable, ContextBuilder } from './context-builder.ts';
 import type { DocumentCache } from './document-cache.ts';
 import { parseMetadataPath } from './metadata-paths.ts';
+import type { TurnShelf } from './turn-shelf.ts';
 
 export interface CommitSource {
   readonly git: Git;
   readonly documents: DocumentCache;
+  readonly shelf: TurnShelf;
 }
 
 /** Reads the record as one commit holds it: all of it, or only the files below `names`. */
 export async function loadCommit(
   source: CommitSource,
-  { revision, names = ['yarex'] }: { revision: Revision; names?: readonly string[] },
+  { revision, names }: { revision: Revision; names?: readonly string[] },
 ): Promise<Context> {
-  const listings = await Promise.all(names.map((name) => source.git.entries(revision, name)));
-  const entries = listings.flat().filter(({ path }) => parseMetadataPath(path));
+  const shelved = names ? null : await source.shelf.take();
+  const listings = (names ?? ['yarex']).map((name) => source.git.entries(revision, name));
+  const entries = (await Promise.all(listings))
+    .flat()
+    .filter(({ path }) => parseMetadataPath(path));
   const regular = entries.filter(isRegular);
   const read = await fetchDocuments(
     source,
     regular.map(({ oid }) => oid),
   );
   const builder = new ContextBuilder();
+  const turns = new Map<string, object>();
   for (const [index, entry] of entries.entries()) {
     const { oid, path } = entry;
     builder.add(path, () => {
       if (!isRegular(entry)) throw failure('E_PATH', `目标不是普通文件：${path}`);
-      return read(oid, path);
+      const document = shelved?.get(oid) ?? read(oid, path);
+      if (parseMetadataPath(path)?.turn) turns.set(oid, Object(document));
+      return document;
     });
     if (index % 500 === 499) await nextTurn(); // a large research must not hold up other requests
   }
+  if (shelved) await source.shelf.put(turns);
   return builder.finish(revision);
 }
 

@@ -16,8 +16,10 @@ import type {
   YarexRecord,
 } from '#yarex4/types';
 import { validateFormat } from '#yarex4/validate';
+import { inFileOrder } from './file-order.ts';
 import { manifestPath } from './metadata-paths.ts';
 import { assertContinues } from './record-rules.ts';
+import { assertTranscript, withoutTranscript } from './transcript.ts';
 
 /** Members to merge into what is there: `null` deletes one, a missing one stays. */
 export type Patch = { readonly [member: string]: unknown };
@@ -180,8 +182,9 @@ class Drafting {
   }
 
   putTurn(turn: Turn): void {
+    assertTranscript(turn);
     const stored = this.#write(turnPath(turn.conversation, turn.id), turn);
-    this.#open(turn.conversation).turns.set(turn.id, stored);
+    this.#open(turn.conversation).turns.set(turn.id, withoutTranscript(stored));
   }
 
   #open(id: string) {
@@ -207,14 +210,4 @@ class Drafting {
   #assertSeen(message: string): void {
     if (!this.#conditions.expectedRevision) throw failure('E_CONCURRENT', message);
   }
-}
-
-/** The order in which a later reading will find them; ids are ASCII. */
-function inFileOrder<T>(documents: ReadonlyMap<string, T>): ReadonlyMap<string, T> {
-  let last = '';
-  for (const id of documents.keys()) {
-    if (id < last) return new Map([...documents].sort(([a], [b]) => (a < b ? -1 : 1)));
-    last = id;
-  }
-  return documents;
 }
