@@ -1,10 +1,18 @@
 import { failure } from '#base/failure';
 import { LruMap } from '#base/lru-map';
+import { shareRunning } from '#base/share-running';
 import { relativePath, revisionPattern } from './format.ts';
 import { findChanges } from './git/changes.ts';
 import { commitNames } from './git/commit.ts';
 import { readHead } from './git/head.ts';
-import { listTree, type ObjectSize, readBlobs, readSizes, type TreeEntry } from './git/objects.ts';
+import {
+  eachBlob,
+  listTree,
+  type ObjectSize,
+  readBlobs,
+  readSizes,
+  type TreeEntry,
+} from './git/objects.ts';
 import { createPin, isPinned, readPins } from './git/pins.ts';
 import { GitProgram } from './git/program.ts';
 import { UserIndex } from './git/user-index.ts';
@@ -24,6 +32,7 @@ export class Git extends GitProgram {
   readonly #listings = new LruMap<string, readonly TreeEntry[]>(32);
   readonly #ancestors = new LruMap<string, boolean>(256);
   #lineage: { tip: string; known: Set<string> } | undefined;
+  readonly #pinning = new Map<string, Promise<string>>();
   readonly #userIndex = new UserIndex(this);
 
   async objectFormat(): Promise<ObjectFormat> {
@@ -139,9 +148,15 @@ export class Git extends GitProgram {
     return readBlobs(this, wanted, sizes ?? (await this.sizes(wanted)));
   }
 
+  eachBlob(sizes: ReadonlyMap<string, ObjectSize>): AsyncGenerator<readonly [string, Buffer]> {
+    return eachBlob(this, sizes);
+  }
+
   /** Keeps a cited commit, whatever becomes of its branch; returns the name of the pin. */
-  async pin(revision: Revision, present?: ReadonlyMap<string, string>): Promise<string> {
-    return createPin(this, revision, { commit: await this.commitHash(revision), present });
+  pin(revision: Revision, present?: ReadonlyMap<string, string>): Promise<string> {
+    return shareRunning(this.#pinning, revision, async () =>
+      createPin(this, revision, { commit: await this.commitHash(revision), present }),
+    );
   }
 
   pins(): Promise<Map<string, string>> {

@@ -312,6 +312,7 @@ export interface ConversationMeta {
   readonly title?: string;
   readonly customTitle?: boolean;
   readonly autoTitle?: string;
+  readonly autoTitleProvisional?: boolean;
   readonly cardId?: string;
   readonly pinned?: boolean;
   readonly deletedAt?: string | null;

@@ -1,22 +1,9 @@
+import { neededConclusion } from '#yarex4/card-statuses';
 import { failure } from '#yarex4/format';
 import { linkedKeys } from '#yarex4/linked-keys';
 import { sameClaim } from '#yarex4/same-claim';
-import type {
-  AssessmentBody,
-  CardBody,
-  CardStatus,
-  FixedRecordTarget,
-  YarexRecord,
-} from '#yarex4/types';
+import type { CardBody, FixedRecordTarget, YarexRecord } from '#yarex4/types';
 import { assertFields, type Bindings, recordAt, targetsOf, unfounded } from './fields.ts';
-
-const neededConclusion: { readonly [Status in CardStatus]?: AssessmentBody['conclusion'] } = {
-  supported: 'supports',
-  weakened: 'weakens',
-  refuted: 'refutes',
-  inconclusive: 'inconclusive',
-  proven: 'supports',
-};
 
 /** Asserts that the status of a card was found about the very claim that it makes. */
 export async function assertCard(

@@ -9,6 +9,7 @@ import type { FileIdentity } from '#yarex4/types';
 import { placeFile, seedLfsIfConfigured } from './cache.ts';
 import type { ContentContext, FileCopy } from './context.ts';
 import { archiveLegacyAsset, isLegacyRepository } from './legacy-asset.ts';
+import { findInWorkspace } from './search.ts';
 import { numberedWorkspacePath, sanitizeSegment } from './workspace-paths.ts';
 import { readUnchanged, resolveExistingWorkspaceSource, stageSource } from './workspace-source.ts';
 
@@ -60,7 +61,7 @@ async function archiveCopy(
   { preferredPath, directory = 'materials', filename, overwriteIfMismatch }: ArchiveOptions,
 ): Promise<ArchivedFile> {
   if (!preferredPath && !filename) {
-    const twin = await context.scanWorkspaceByIdentity(copy.identity);
+    const twin = await findInWorkspace(context, copy.identity);
     if (twin) return register(context, twin.path, { ...copy, file: twin.file });
   }
   const name = filename

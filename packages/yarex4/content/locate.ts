@@ -3,7 +3,7 @@ import { assetPath, digestPattern, workspaceRelativePath } from '#yarex4/format'
 import type { FileTarget, GitLocation, Location, Revision } from '#yarex4/types';
 import { cachePath } from './cache.ts';
 import type { ContentContext } from './context.ts';
-import { findInCommit, findInFile, findInHistory } from './search.ts';
+import { findInCommit, findInFile, findInGit, findInWorkspace } from './search.ts';
 
 export interface Located {
   readonly state: 'verified' | 'corrupt' | 'absent';
@@ -91,23 +91,25 @@ function listPlaces(
   }: Omit<LocateOptions, 'allLocations'> & { ownPath?: string },
 ): Place[] {
   const onDisk = (path: string): Place => ({ search: () => findInFile(context, target, path) });
+  const inCommit = (revision: Revision) => (path: string) => ({
+    search: () => findInCommit(context, target, { revision, path }),
+  });
   const assetName = assetPath(target.digest);
   const asset = { ...onDisk(assetName), promised: true };
   const cache = onDisk(cachePath(target.digest));
   const moved = {
-    search: async () => (await context.scanWorkspaceByIdentity(target))?.file ?? null,
+    search: async () => (await findInWorkspace(context, target))?.file ?? null,
   };
   const workspace = ownPath ? [onDisk(ownPath), moved] : [moved];
   const local = preferCache ? [cache, asset, ...workspace] : [...workspace, asset, cache];
   const paths = ownPath ? [ownPath, assetName] : [assetName];
   return [
-    ...(revision ? [cache] : local),
-    ...paths.map((path) => ({ search: () => findInCommit(context, target, { revision, path }) })),
+    ...(revision ? [cache, ...paths.map(inCommit(revision))] : local),
     ...(target.locations ?? []).filter(isHere).map(({ revision, path }) => ({
       search: () => findInCommit(context, target, { revision, path, cited: true }),
       promised: true,
     })),
-    ...paths.map((path) => ({ search: () => findInHistory(context, target, path) })),
+    { search: () => findInGit(context, target) },
   ];
 }
 

@@ -1,6 +1,6 @@
+import { join } from 'node:path';
 import { failure } from '#base/failure';
-import { compareBytes, compareFile, pointerLimitBytes } from '#yarex4/file-identity';
-import type { Git } from '#yarex4/git';
+import { compareBytes, matches } from '#yarex4/file-identity';
 import { safePath } from '#yarex4/safe-path';
 import type { FileIdentity, Revision } from '#yarex4/types';
 import { cacheBytes } from './cache.ts';
@@ -16,25 +16,33 @@ export async function findInFile(
   path: string,
 ): Promise<string | null> {
   const file = await safePath(context.directory, path);
-  const held = await compareFile(file, wanted);
+  const held = await context.files.compare(file, wanted);
   if (held === 'different') throw otherContent();
   if (held === 'pointer') return findInLfs(context, wanted);
   return held === 'same' ? file : null;
 }
 
-/**
- * Looks in one commit, or in HEAD without one. `cited`: the record itself names this place, so that
- * other content there is a fault.
- */
+/** Looks at the whole workspace, and tells also the path there. */
+export async function findInWorkspace(
+  { directory, files, findPaths }: ContentContext,
+  wanted: FileIdentity,
+): Promise<{ file: string; path: string } | null> {
+  for (const path of await findPaths(wanted.size)) {
+    const file = join(directory, path);
+    const found = await files.identity(file).catch(() => null); // it has gone, or is not ours to read
+    if (found && matches(found, wanted)) return { file, path };
+  }
+  return null;
+}
+
+/** `cited`: the record itself names this place, so that other content there is a fault. */
 export async function findInCommit(
   context: ContentContext,
   wanted: FileIdentity,
-  { revision, path, cited = false }: { revision: Revision | null; path: string; cited?: boolean },
+  { revision, path, cited = false }: { revision: Revision; path: string; cited?: boolean },
 ): Promise<string | null> {
   const { directory, git } = context;
-  const commit = revision ?? (await git.revision());
-  if (!commit) return null;
-  const bytes = await git.blob(commit, path, { maxBuffer: blobLimitBytes });
+  const bytes = await git.blob(revision, path, { maxBuffer: blobLimitBytes });
   const held = compareBytes(bytes, wanted);
   if (held === 'same') return cacheBytes(directory, wanted.digest, bytes);
   if (held === 'pointer') return findInLfs(context, wanted);
@@ -42,42 +50,28 @@ export async function findInCommit(
   return null;
 }
 
-/** Looks at the last versions of a path, on whatever branch they lie. */
-export async function findInHistory(
+/** Looks at every version of every file that git has on this machine. */
+export async function findInGit(
   context: ContentContext,
   wanted: FileIdentity,
-  path: string,
 ): Promise<string | null> {
-  const { directory, git } = context;
-  const versions = await git.sizes(await listVersions(git, path));
-  for (const [oid, { size }] of versions) {
-    if (size !== wanted.size) continue;
-    const options = { encoding: 'buffer', maxBuffer: blobLimitBytes } as const;
-    const bytes = await git.run(['cat-file', 'blob', oid], options);
-    if (compareBytes(bytes, wanted) === 'same') {
-      return cacheBytes(directory, wanted.digest, bytes);
-    }
+  const { directory, git, findBlobs } = context;
+  const { digest, size } = wanted;
+  const oids = size <= blobLimitBytes ? await findBlobs(size) : [];
+  const atOnce = Math.max(1, Math.floor(blobLimitBytes / (size + 1)));
+  for (let start = 0; start < oids.length; start += atOnce) {
+    const some = oids.slice(start, start + atOnce);
+    const blobs = await git.blobs(some, new Map(some.map((oid) => [oid, { type: 'blob', size }])));
+    const bytes = blobs.values().find((found) => compareBytes(found, wanted) === 'same');
+    if (bytes) return cacheBytes(directory, digest, bytes);
   }
-  // A small version may be the pointer of this file, which Git LFS then knows by its digest.
-  const small = Array.from(versions.values()).some(({ size }) => size <= pointerLimitBytes);
-  return small ? findInLfs(context, wanted) : null;
+  return findInLfs(context, wanted);
 }
 
-async function findInLfs({ lfs }: ContentContext, wanted: FileIdentity): Promise<string | null> {
+async function findInLfs({ lfs, files }: ContentContext, wanted: FileIdentity) {
   const file = await lfs.find(wanted.digest);
-  if (file && (await compareFile(file, wanted)) !== 'same') throw otherContent();
+  if (file && (await files.compare(file, wanted)) !== 'same') throw otherContent();
   return file;
-}
-
-/** The blobs that the last 16 commits which touched the path left there. */
-async function listVersions(git: Git, path: string): Promise<Set<string>> {
-  const log = ['log', '--all', '-16', '--format=', '--raw', '--no-abbrev', '-m', '--', path];
-  const versions = new Set<string>();
-  for await (const line of git.lines(log)) {
-    const oid = /^:\d+ 100\d+ \w+ (\w+)/.exec(line)?.[1]; // a regular file, neither link nor gone
-    if (oid) versions.add(oid);
-  }
-  return versions;
 }
 
 function otherContent() {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { failure } from '#base/failure';
 import type { GitProgram } from './program.ts';
 
@@ -59,6 +60,43 @@ export async function readBlobs(
     at = start + size + 1;
   }
   return blobs;
+}
+
+/** The same for any number, a part at a time: none is held longer than the caller needs it. */
+export async function* eachBlob(
+  git: GitProgram,
+  sizes: ReadonlyMap<string, { readonly size: number }>,
+): AsyncGenerator<readonly [oid: string, bytes: Buffer]> {
+  let given = 0;
+  for (const batch of batchBySize(sizes)) {
+    for (const blob of await readBlobs(git, batch, sizes)) {
+      yield blob;
+      given += blob[1].length;
+      if (given < turnBytes) continue;
+      given = 0;
+      await nextTurn(); // whoever parses them must not hold up other requests
+    }
+  }
+}
+
+const batchLimitBytes = 32 * 1024 * 1024;
+const turnBytes = 1024 * 1024;
+
+function* batchBySize(
+  sizes: ReadonlyMap<string, { readonly size: number }>,
+): Generator<readonly string[]> {
+  let batch: string[] = [];
+  let bytes = 0;
+  for (const [oid, { size }] of sizes) {
+    if (bytes + size > batchLimitBytes) {
+      yield batch;
+      batch = [];
+      bytes = 0;
+    }
+    batch.push(oid);
+    bytes += size;
+  }
+  yield batch;
 }
 
 function toLines(oids: Iterable<string>): string {

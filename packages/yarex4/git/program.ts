@@ -75,7 +75,8 @@ export class GitProgram {
   }
 
   #arguments(args: readonly string[]): string[] {
-    const literal = args[0] === 'lfs' ? [] : ['--literal-pathspecs']; // LFS itself asks by pattern
+    const [command = ''] = args; // LFS itself asks by pattern, and the other knows no pathspecs
+    const literal = ['lfs', 'check-ignore'].includes(command) ? [] : ['--literal-pathspecs'];
     return ['-C', this.directory, ...literal, ...settings, ...args];
   }
 
@@ -93,6 +94,7 @@ const settings = [
   'core.fsmonitor=false',
   'core.autocrlf=false', // the bytes in the working tree are the bytes hashed, on every system
   'core.ignoreStat=false', // else git would take the files that it wrote as never changing
+  'log.follow=false', // else git would leave out commits that a walk needs
   'filter.lfs.process=git-lfs filter-process', // LFS works also where it was never set up
   'filter.lfs.clean=git-lfs clean -- %f',
   'filter.lfs.smudge=git-lfs smudge -- %f',

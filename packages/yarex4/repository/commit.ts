@@ -4,6 +4,7 @@ import type { Content } from '#yarex4/content';
 import { json } from '#yarex4/format';
 import type { Git } from '#yarex4/git';
 import type { Revision } from '#yarex4/types';
+import { assertReadable } from './context-builder.ts';
 import type { Contexts } from './contexts.ts';
 import { blobId } from './document-cache.ts';
 import { changeFiles } from './file-changes.ts';
@@ -37,9 +38,11 @@ export async function commitDraft(
     const format = await git.objectFormat();
     await changes.write(
       draft.documents.entries().map(([name, document]) => {
-        const text = json(document);
-        contexts.documents.keep(blobId(Buffer.from(text), format), document);
-        return [name, text];
+        const bytes = Buffer.from(json(document));
+        assertReadable(name, bytes.length);
+        // A turn has its transcript here, which readers do not expect.
+        if (!('request' in document)) contexts.documents.keep(blobId(bytes, format), document);
+        return [name, bytes];
       }),
     );
     await changes.remove(removed);

@@ -67,3 +67,13 @@ test.each<[string, (project: Project) => Promise<unknown>, string]>([
   await expect(cite(research, targetOf('a.txt', 'short'))).rejects.toMatchObject({ code });
   expect(await project.files()).toEqual(before);
 });
+
+test('what the user keeps out of git is cited, and stays out', async () => {
+  const project = await Project.create();
+  const research = await project.init();
+  await project.write('data/.gitignore', '*');
+  await project.write('data/a.txt', 'short');
+  const { issues } = await cite(research, targetOf('data/a.txt', 'short'));
+  expect(issues).toEqual([]);
+  expect(await project.type('ls-files', 'data')).toBe('');
+});

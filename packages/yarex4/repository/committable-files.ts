@@ -18,6 +18,8 @@ interface Repository {
 export interface CommittableOptions {
   /** Whether files may be committed that the user has staged. */
   readonly allowStaged?: boolean;
+  /** Whether a file that cannot go along stays behind, instead of holding up what cites it. */
+  readonly allowMissing?: boolean;
   /** Takes in what is worth telling without being a failure. */
   readonly issues?: Issue[];
 }
@@ -26,19 +28,34 @@ export interface CommittableOptions {
 export async function findCommittableFiles(
   repository: Repository,
   targets: readonly FileTarget[],
-  { allowStaged = false, issues = [] }: CommittableOptions = {},
+  { allowStaged = false, allowMissing = false, issues = [] }: CommittableOptions = {},
 ): Promise<string[]> {
   const { git } = repository;
   const limit = 8;
-  const find = (target: FileTarget) => findCandidate(repository, target, { issues });
+  const nothingIfAllowed = (error: unknown) => {
+    if (allowMissing) return null;
+    throw error;
+  };
+  const find = (target: FileTarget) =>
+    findCandidate(repository, target, { issues }).catch(nothingIfAllowed);
   const candidates = (await runLimited(targets, find, { limit })).filter((found) => found !== null);
   const names = [...new Set(candidates.map(({ name }) => name))];
   if (names.length === 0) return [];
-  if (!allowStaged) await assertUnstaged(git, new Set(names));
+  const excluded = await listIgnored(git, names);
+  if (!allowStaged) {
+    const staged = await listStaged(git, new Set(names));
+    if (staged.length > 0 && !allowMissing) {
+      throw failure('W_DIRTY_WORKTREE', '待引用附件已有用户暂存内容，未替换或提交它。');
+    }
+    for (const name of staged) excluded.add(name);
+  }
   const attributes = await readAttributes(git, { names, attributes: ['filter'] });
   const filters = new Map(attributes.map(({ name, value }) => [name, value]));
-  const choose = async (candidate: Candidate) =>
-    (await isCommittable(candidate, filters.get(candidate.name))) ? candidate.name : [];
+  const choose = async (candidate: Candidate) => {
+    if (excluded.has(candidate.name)) return [];
+    const filter = filters.get(candidate.name);
+    return (await isCommittable(candidate, filter).catch(nothingIfAllowed)) ? candidate.name : [];
+  };
   return [...new Set((await runLimited(candidates, choose, { limit })).flat())];
 }
 
@@ -72,12 +89,17 @@ async function findCandidate(
   return { target, name, file, isVerified: located.path === file };
 }
 
-async function assertUnstaged(git: Git, names: ReadonlySet<string>): Promise<void> {
+async function listStaged(git: Git, names: ReadonlySet<string>): Promise<string[]> {
   const list = ['diff', '--cached', '--name-only', '--no-renames', '-z'];
-  for await (const name of git.lines(list, { separator: '\0' })) {
-    if (!names.has(name)) continue;
-    throw failure('W_DIRTY_WORKTREE', '待引用附件已有用户暂存内容，未替换或提交它。');
-  }
+  const staged = await Array.fromAsync(git.lines(list, { separator: '\0' }));
+  return staged.filter((name) => names.has(name));
+}
+
+/** What the user keeps out of git can be cited all the same. */
+async function listIgnored(git: Git, names: readonly string[]): Promise<Set<string>> {
+  const input = names.map((name) => `./${name}`).join('\0'); // a colon in front would be magic
+  const ignored = await git.find(['check-ignore', '-z', '--stdin'], { input });
+  return new Set(ignored?.split('\0').map((path) => path.slice('./'.length)));
 }
 
 async function isCommittable(

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { identityOfBytes } from '#yarex4/file-identity';
 import { conversationPath, turnPath } from '#yarex4/format';
 import type { Turn } from '#yarex4/types';
 import { Project } from './fixture.ts';
@@ -73,4 +74,22 @@ test('contexts leave out what was done during a turn, and cannot be written back
   await expect(research.saveConversationData({ turns: [short] })).rejects.toMatchObject({
     code: 'E_FIELD',
   });
+});
+
+test.each<[string, (project: Project) => Promise<unknown>]>([
+  ['staged', (project) => project.type('add', '-A')],
+  ['edited', (project) => project.write('a.md', 'formatted')],
+  ['ignored', (project) => project.write('.gitignore', '*.md')],
+])('what was said is kept though a file that it cites was %s meanwhile', async (_, change) => {
+  const project = await Project.create();
+  const research = await project.init();
+  await project.write('a.md', 'text');
+  const target = { ...identityOfBytes(Buffer.from('text')), path: 'a.md' };
+  const refs = [{ key: 'ext-1', rel: 'input', target }];
+  await change(project);
+  await research.saveConversationData({ turns: [{ ...turn('start', first), refs }] });
+  expect((await research.context()).conversations.get('start')?.turns.size).toBe(1);
+  expect(await project.type('log', '-1', '--name-only', '--format=')).toBe(
+    `${turnPath('start', first)}\n`,
+  );
 });

@@ -39,7 +39,8 @@ export async function saveConversations(
   if (draft.documents.size + removePaths.length === 0) {
     return { beforeRevision: before, revision: before };
   }
-  const files = await findCommittableFiles(room.repository, draft.files);
+  // A whole turn would be lost because an agent has staged, edited or ignored one file meanwhile.
+  const files = await findCommittableFiles(room.repository, draft.files, { allowMissing: true });
   const revision = await commitDraft(room, { draft, files, removePaths, before, message });
   return { beforeRevision: before, revision };
 }

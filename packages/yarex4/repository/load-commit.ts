@@ -45,19 +45,35 @@ export async function loadCommit(
   return builder.finish(revision);
 }
 
-/** Asks git in one batch for the objects that no other commit has brought yet. */
+/** Asks git for the objects that no other commit has brought yet. */
 export async function fetchDocuments(
   { git, documents }: CommitSource,
   oids: readonly string[],
 ): Promise<(oid: string, path: string) => unknown> {
-  const known = new Map(oids.map((oid) => [oid, documents.find(oid)]));
+  const known = new Map<string, unknown>(oids.map((oid) => [oid, documents.find(oid)]));
   const sizes = await git.sizes([...known].flatMap(([oid, document]) => (document ? [] : oid)));
-  const readable = [...sizes].flatMap(([oid, { size }]) => (size > metadataLimitBytes ? [] : oid));
-  const blobs = await git.blobs(readable, sizes);
+  const readable = [...sizes].filter(([, { size }]) => size <= metadataLimitBytes);
+  for await (const [oid, bytes] of git.eachBlob(new Map(readable))) {
+    known.set(oid, readDocument(documents, { oid, bytes }));
+  }
   return (oid, path) => {
     assertReadable(path, sizes.get(oid)?.size ?? 0);
-    return known.get(oid) ?? documents.read(oid, blobs.get(oid) as Buffer);
+    const document = known.get(oid);
+    if (document instanceof Error) throw document;
+    return document;
   };
+}
+
+/** What is wrong with a file counts only when somebody reads its path. */
+function readDocument(
+  documents: DocumentCache,
+  { oid, bytes }: { oid: string; bytes: Uint8Array },
+): unknown {
+  try {
+    return documents.read(oid, bytes);
+  } catch (error) {
+    return error;
+  }
 }
 
 function isRegular({ type, mode }: TreeEntry): boolean {

@@ -25,9 +25,9 @@ test('a project opened again reads only the turns that it has not seen', async (
   /** What each opening says, and how many turns it asked git for. */
   const open = async () => {
     const again = await project.open();
-    const blobs = vi.spyOn(again.git, 'blobs');
+    const blobs = vi.spyOn(again.git, 'eachBlob');
     const { conversations } = await again.context(await again.git.revision());
-    const read = [...(blobs.mock.calls[0]?.[0] ?? [])].length - 1; // without the manifest
+    const read = (blobs.mock.calls[0]?.[0].size ?? 0) - 1; // without the manifest
     return { turns: [...(conversations.get('start')?.turns.values() ?? [])], read };
   };
   await save('a');

@@ -40,9 +40,10 @@ export async function isCacheDirectory(folder: string, name: string): Promise<bo
   return holdsPackages(entries);
 }
 
-async function listFiles(
+/** The same files by their paths only, in the order in which the folders list them. */
+export async function listFiles(
   root: string,
-  { prefix, ignore }: { prefix: string; ignore: (path: string) => boolean },
+  { prefix = '', ignore = () => false }: InventoryOptions & { prefix?: string } = {},
 ): Promise<string[]> {
   const files: string[] = [];
   const folders = [prefix]; // grows while it is walked

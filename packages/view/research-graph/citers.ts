@@ -1,0 +1,18 @@
+/** By record, the versions that cite any version of it. */
+export class Citers {
+  readonly #byRecord = new Map<string, Set<string>>();
+
+  of(record: string): readonly string[] {
+    return [...(this.#byRecord.get(record) ?? [])];
+  }
+
+  add(record: string, version: string): void {
+    const citers = this.#byRecord.get(record);
+    if (citers) citers.add(version);
+    else this.#byRecord.set(record, new Set([version]));
+  }
+
+  delete(record: string, version: string): void {
+    this.#byRecord.get(record)?.delete(version);
+  }
+}

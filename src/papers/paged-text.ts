@@ -1,0 +1,11 @@
+/** The text of a reading copy: each page behind its marker, which stands nowhere else. */
+export function pagedText(pages: readonly string[]): string {
+  const marked = pages.map((page, index) => {
+    const text = page
+      .toWellFormed()
+      .replace(/<!-- page \d+ -->/g, '')
+      .trim();
+    return `<!-- page ${index + 1} -->\n${text}`.trimEnd();
+  });
+  return `${marked.join('\n\n')}\n`;
+}
