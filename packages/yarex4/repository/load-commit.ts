@@ -19,15 +19,16 @@ export async function loadCommit(
   source: CommitSource,
   { revision, names }: { revision: Revision; names?: readonly string[] },
 ): Promise<Context> {
-  const shelved = names ? null : await source.shelf.take();
   const listings = (names ?? ['yarex']).map((name) => source.git.entries(revision, name));
   const entries = (await Promise.all(listings))
     .flat()
     .filter(({ path }) => parseMetadataPath(path));
   const regular = entries.filter(isRegular);
+  const isTurn = ({ path }: TreeEntry) => Boolean(parseMetadataPath(path)?.turn);
+  const taken = await source.shelf.take(names ? [] : regular.filter(isTurn));
   const read = await fetchDocuments(
     source,
-    regular.map(({ oid }) => oid),
+    regular.flatMap(({ oid }) => (taken.has(oid) ? [] : oid)),
   );
   const builder = new ContextBuilder();
   const turns = new Map<string, object>();
@@ -35,13 +36,13 @@ export async function loadCommit(
     const { oid, path } = entry;
     builder.add(path, () => {
       if (!isRegular(entry)) throw failure('E_PATH', `目标不是普通文件：${path}`);
-      const document = shelved?.get(oid) ?? read(oid, path);
-      if (parseMetadataPath(path)?.turn) turns.set(oid, Object(document));
+      const document = taken.get(oid) ?? read(oid, path);
+      if (isTurn(entry)) turns.set(oid, Object(document));
       return document;
     });
     if (index % 500 === 499) await nextTurn(); // a large research must not hold up other requests
   }
-  if (shelved) await source.shelf.put(turns);
+  if (!names) await source.shelf.put(turns);
   return builder.finish(revision);
 }
 

@@ -22,12 +22,12 @@ test('a project opened again reads only the turns that it has not seen', async (
     await research.saveConversationData({ turns: [answered(digit.repeat(64))] });
     return research.git.revision();
   };
-  /** What each opening says, and how many turns it asked git for. */
+  /** What each opening says, and how many turns were parsed for it. */
   const open = async () => {
     const again = await project.open();
-    const blobs = vi.spyOn(again.git, 'eachBlob');
+    const parsing = vi.spyOn(again.documents, 'read');
     const { conversations } = await again.context(await again.git.revision());
-    const read = (blobs.mock.calls[0]?.[0].size ?? 0) - 1; // without the manifest
+    const read = parsing.mock.calls.length - 1; // without the manifest
     return { turns: [...(conversations.get('start')?.turns.values() ?? [])], read };
   };
   await save('a');
