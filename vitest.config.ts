@@ -15,7 +15,7 @@ export default defineConfig({
       {
         test: {
           name: 'pages',
-          include: ['packages/base/**/*.test.ts'],
+          include: ['packages/{base,rules,view}/**/*.test.ts'],
           browser: {
             enabled: true,
             headless: true,

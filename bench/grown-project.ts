@@ -30,7 +30,10 @@ export class GrownProject implements AsyncDisposable {
 
   static async create({ records, turns, edits }: Growth): Promise<GrownProject> {
     const home = await mkdtemp(join(tmpdir(), 'sylvent-bench-'));
-    const project = new GrownProject(home, Array.from({ length: records }, () => randomUUID()));
+    const project = new GrownProject(
+      home,
+      Array.from({ length: records }, () => randomUUID()),
+    );
     await YarexRepository.init(project.directory, project);
     const head = (await project.git('rev-parse', 'HEAD')).trim();
     const branch = (await project.git('symbolic-ref', 'HEAD')).trim();
@@ -128,7 +131,11 @@ function card({
 /** With a transcript of 100 KB, as an agent leaves that has run some commands. */
 function answeredTurn(index: number) {
   const output = 'one line of what a program printed\n'.repeat(30);
-  const timeline = Array.from({ length: 80 }, (_, at) => ({ id: `${at}`, type: 'command', output }));
+  const timeline = Array.from({ length: 80 }, (_, at) => ({
+    id: `${at}`,
+    type: 'command',
+    output,
+  }));
   return {
     format: 'yarex.turn/4.1',
     id: randomUUID(),

@@ -15,15 +15,16 @@ describe('a relative path', () => {
 });
 
 describe('text in bytes', () => {
-  const bytes = Buffer.from('数据');
+  const encode = (text: string) => new TextEncoder().encode(text);
+  const bytes = encode('数据');
   test.each([
     ['whole', bytes, {}, '数据'],
-    ['behind a byte-order mark', Buffer.from('\ufeffa'), {}, 'a'],
+    ['behind a byte-order mark', encode('\ufeffa'), {}, 'a'],
     ['cut within a character', bytes.subarray(0, 5), { truncated: true }, '数'],
     ['that ends within a character', bytes.subarray(0, 5), {}, null],
-    ['cut, but wrong before the cut', Buffer.from([0xff, 0x61]), { truncated: true }, null],
-    ['with a NUL', Buffer.from('a\0b'), {}, null],
-    ['of an empty file', Buffer.alloc(0), {}, ''],
+    ['cut, but wrong before the cut', new Uint8Array([0xff, 0x61]), { truncated: true }, null],
+    ['with a NUL', encode('a\0b'), {}, null],
+    ['of an empty file', new Uint8Array(), {}, ''],
   ])('%s', (_, input, options, text) => {
     expect(decodeText(input, options)).toBe(text);
   });
