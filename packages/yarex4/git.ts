@@ -179,8 +179,12 @@ export class Git extends GitProgram {
     return findChanges(this, names, { readTip: () => this.tip(), userIndex, inPassing });
   }
 
-  async clean(names?: readonly string[]): Promise<void> {
-    const changed = await this.changes(names);
+  /** Asserts that none of the files below `names` differs from HEAD, as far as they count. */
+  async clean(
+    names?: readonly string[],
+    { counts = () => true }: { counts?: (name: string) => boolean } = {},
+  ): Promise<void> {
+    const changed = (await this.changes(names)).filter(counts);
     if (changed.length === 0) return;
     const more = changed.length > 3 ? ` 等 ${changed.length} 个文件` : '';
     const shown = changed.slice(0, 3).join('、') + more;

@@ -20,6 +20,11 @@ test.each([
   expect([message, readActivity(value)]).toEqual(['研究：新增 A', activity]);
 });
 
+test('git takes the message of a card with any title', () => {
+  const [message = ''] = activityMessage(`一\0二${'x'.repeat(1_000_000)}`, human).split('\n\n');
+  expect([message.slice(0, 3), message.length]).toEqual(['一 二', 1000]);
+});
+
 test.each([[undefined], [{ ...human, name: ' ' }], [{ kind: 'program', name: 'x' }]])(
   'whoever is no actor leaves the message as it is: %j',
   (author) => expect(activityMessage('研究', author)).toBe('研究'),

@@ -29,7 +29,8 @@ export function activityAuthor(author: Author, scope: ActivityScope): Author {
 const trailer = 'Sylvent-Activity';
 
 /** The commit message, followed by who made the change. */
-export function activityMessage(message: string, author: unknown): string {
+export function activityMessage(text: string, author: unknown): string {
+  const message = cutText(text, 1000).replaceAll('\0', ' '); // it is an argument for git
   const actor = readActor(author);
   if (!actor) return message;
   const group = readGroup((author as { activity?: unknown }).activity);

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, describe, expect, test } from 'vitest';
+import type { CardNode } from '#view/board';
 import { ResearchProject } from './fixture.ts';
 import type { YarexResearch } from './yarex-research.ts';
 
@@ -73,6 +74,39 @@ describe('a hypothesis', () => {
     );
     const { nodes } = await research.board();
     expect(nodes.find(({ title }) => title === '引理')).toMatchObject({ status: 'untested' });
+  });
+});
+
+describe('a supported hypothesis', () => {
+  const claim = { role: 'hypothesis', title: '猜想', content: '甲导致乙' } as const;
+
+  /** With a text that links to its source, and an assessment of it. */
+  async function support() {
+    const [a, b] = [await addPaper('a'), await addPaper('b')];
+    const content = `甲导致乙，见 [甲](qel:${a})`;
+    const { id } = await research.addCard({ ...claim, content, refs: [{ id: a }] });
+    const seen = { basis: 'declared', summary: '乙', sourceId: b } as const;
+    const observationIds = [(await research.addObservation(seen)).id];
+    const judgement = { conclusion: 'supports', reasoning: '因为', observationIds } as const;
+    const { node } = await research.assess({ cardId: id, ...judgement, status: 'supported' });
+    return { id, a, b, node: node as CardNode };
+  }
+
+  test('stays so when it gets more sources, or its references back as they are shown', async () => {
+    const { id, a, b, node } = await support();
+    const more = await research.updateCard(id, { patch: { refs: [{ id: b }, { id: a }] } });
+    expect([more.status, more.content]).toEqual(['supported', node.content]);
+    const refs = more.refs?.map(({ record, as }) => ({ id: record, as }));
+    const same = await research.updateCard(id, { patch: { refs } });
+    expect([same.status, same.refs]).toEqual(['supported', more.refs]);
+  });
+
+  test('may speak of its assessment, which it then rests on no more', async () => {
+    const { id, node } = await support();
+    const [assessment] = node.assessments ?? [];
+    const content = `甲导致乙，见 [评估](qel:${assessment?.id})`;
+    const revised = await research.updateCard(id, { patch: { content } });
+    expect(revised).toMatchObject({ status: 'untested', content });
   });
 });
 

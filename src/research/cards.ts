@@ -3,11 +3,12 @@ import { failure } from '#base/failure';
 import { isText } from '#core/record-values';
 import type { CardNode } from '#view/board';
 import type { Author } from '#view/projected-record';
+import { rootOf } from '#view/version-handle';
 import { isType, type JsonObject } from '#yarex4/types';
-import { settleStatus, withStatus } from './card-status.ts';
+import { prove } from './cards/proofs.ts';
 import { type CardChange, type CardRoom, reviseCard } from './cards/revision.ts';
+import { settleStatus, withStatus } from './cards/status.ts';
 import { newRecord } from './new-record.ts';
-import { prove } from './proofs.ts';
 import { relateRaw } from './relations.ts';
 import { referToVersion } from './version-reference.ts';
 
@@ -29,7 +30,7 @@ export async function addCard(
   assertNoOldFields(input);
   const { content, readingIndex, from = [] } = input;
   if (!isText(content)) throw failure('E_INPUT', '请写下卡片内容。');
-  await Promise.all(from.map((origin) => room.native(origin))); // fails before anything is written
+  for (const origin of from) await room.native(rootOf(origin)); // fails before anything is written
   const patch = completeInput(input);
   const card = await reviseCard(room, blankCard(readingIndex), { patch, byAgent: false });
   const { id } = card;

@@ -13,8 +13,12 @@ export function stripUndefined(value: unknown): unknown {
 }
 
 /** A key for the next reference: `link-3` for the third, or the first number after it that is free. */
-export function freeKey(word: string, refs: readonly Pick<Reference, 'key'>[]): string {
-  const used = new Set(refs.map(({ key }) => key));
+export function freeKey(
+  word: string,
+  refs: readonly Reference[],
+  { kept = [] }: { kept?: readonly Reference[] } = {},
+): string {
+  const used = new Set([...refs, ...kept].map(({ key }) => key));
   let number = refs.length + 1;
   while (used.has(`${word}-${number}`)) number++;
   return `${word}-${number}`;

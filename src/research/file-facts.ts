@@ -10,7 +10,9 @@ import type { YarexObjects } from './file-index.ts';
 export class FileFacts implements Pick<ResearchSource, 'isLocal' | 'text' | 'checkQuote'> {
   readonly #objects: YarexObjects;
   readonly #derived: Derived;
-  readonly #local = new Fetched((hash) => this.#objects.intact(hash), { limit: 200 });
+  readonly #local = new Fetched((hash) => this.#objects.intact(hash), {
+    limit: Number.POSITIVE_INFINITY, // they share their search through the workspace
+  });
   readonly #texts = new RecentTexts(async (hash) => {
     const text = await this.#read(hash, { limit: mebibyte });
     return text?.trim() ? text : null;

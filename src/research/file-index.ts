@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { failure } from '#base/failure';
-import { runLimited } from '#base/run-limited';
+import { createLimitedQueue } from '#base/limited-queue';
 import type { ArchivedFile, ArchiveOptions } from '#yarex4/content';
 import { hexOf, matches } from '#yarex4/file-identity';
 import type { YarexRepository } from '#yarex4/repository';
@@ -20,6 +21,8 @@ export class YarexObjects {
   readonly #onChange: (hash: string) => void;
   /** Where a verified copy was last found; null when there was none. */
   readonly #places = new Map<string, string | null>();
+  /** A view asks for thousands of files at once; others have requests to answer meanwhile. */
+  readonly #begin = createLimitedQueue(100);
   #hasChanged = false;
   #nextSearch = 0;
 
@@ -74,6 +77,7 @@ export class YarexObjects {
   async find(hash: string): Promise<string | null> {
     const target = this.targets.get(hash);
     if (!target) return null;
+    await this.#begin(nextTurn);
     const known = this.#places.get(hash);
     if (known && (await this.#holds(known, target))) return known;
     const { path } = await this.#content.locate(target, { allLocations: false });
@@ -118,7 +122,7 @@ export class YarexObjects {
   }
 
   #findAll(hashes: readonly string[]): Promise<unknown> {
-    return runLimited(hashes, (hash) => this.find(hash), { limit: 200 });
+    return Promise.all(hashes.map((hash) => this.find(hash)));
   }
 
   async #holds(file: string, target: FileTarget): Promise<boolean> {

@@ -8,6 +8,7 @@ import { YarexHistory } from './history.ts';
 
 const a = '0198c5a2-7a3e-7b1c-8d2e-0123456789ab';
 const b = '0198c5a2-7a3e-7b1c-8d2e-0123456789ac';
+const c = '0198c5a2-7a3e-7b1c-8d2e-0123456789ad';
 
 /** A project whose user edits cards and commits them in a terminal, and its history. */
 async function start() {
@@ -81,7 +82,10 @@ describe('the versions of a record', () => {
     await project.type('checkout', '-qb', 'side');
     await write(a, 'side');
     await write(b, 'side');
+    await write(c, 'gone');
     await commit('side');
+    await project.remove(recordPath(c));
+    await commit('removed');
     await project.type('checkout', '-q', '-');
     await write(a, 'main');
     await write(b, 'main');
@@ -94,6 +98,7 @@ describe('the versions of a record', () => {
     expect(merged[b]).toEqual(['base', 'side']);
     expect(merged[a]?.toSorted()).toEqual(['base', 'both', 'main', 'side']);
     expect(merged[a]?.at(-1)).toBe('both');
+    expect(merged[c]).toEqual(['gone']); // it can still be restored
     await write(b, 'later');
     await commit('later');
     expect((await read(core, history))[b]).toEqual(['base', 'side', 'later']);
@@ -113,6 +118,18 @@ describe('the versions of a record', () => {
     await project.type('reflog', 'expire', '--expire=now', '--all');
     await project.type('gc', '-q', '--prune=now');
     expect(await open()).toEqual({ [a]: ['one', 'other'] });
+  });
+
+  test('are read also where nothing can be written, and whatever git is set to', async () => {
+    const { project, core, history, write, commit } = await start();
+    await project.type('config', 'log.showRoot', 'false');
+    await write(a, 'one');
+    await commit('one');
+    const tree = (await project.type('rev-parse', 'HEAD^{tree}')).trim();
+    const first = (await project.type('commit-tree', tree, '-m', 'first')).trim();
+    await project.type('reset', '-q', '--hard', first);
+    await project.write('.sylvent/state/history.jsonl/in-the-way', '');
+    expect(await read(core, history)).toEqual({ [a]: ['one'] });
   });
 
   test('skip what was no JSON when it was committed', async () => {

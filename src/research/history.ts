@@ -57,7 +57,12 @@ export class YarexHistory {
     });
   }
 
-  /** The commits that lead to one that was read, the newest first. */
+  /** Whether a commit is the one read last, or leads to it. */
+  has(hash: string): boolean {
+    return this.#log.has(hash);
+  }
+
+  /** The commits that lead to one of them, the newest first. */
   commitsTo(hash: string): WalkedCommit[] {
     return this.#log.commitsTo(hash);
   }

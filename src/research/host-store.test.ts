@@ -93,6 +93,16 @@ test('a message and its answer are read as they were written, also by the next p
   }
 });
 
+test('what was said stays, also when somebody says it again', async () => {
+  const { store } = await createStore();
+  const message = await store.write(say('问题'));
+  const turn = await store.write(answer(message));
+  expect(await store.write({ ...say('别的'), id: message })).toBe(message);
+  expect(await store.write(answer(message, { status: 'failed', reply: '' }))).toBe(turn);
+  const [said, answered] = [await store.read(message), await store.read(turn)];
+  expect([said.body.text, answered.body.reply]).toEqual(['问题', '好']);
+});
+
 test('texts that are too long for their documents lie beside the user’s files, and read back whole', async () => {
   const { store, reopen, file } = await createStore();
   const long = `${'x'.repeat(15_999)}😀${'很'.repeat(200_000)}`;

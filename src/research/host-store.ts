@@ -164,9 +164,10 @@ export class YarexHostStore {
     return withLongParts(record, { turn: whole, objects: this.#objects });
   }
 
-  /** Stores a record; it can be read under the returned id from then on. */
-  async write({ type, id = '', author, ...input }: HostRecordInput): Promise<string> {
-    const { yarexCites = [], ...body } = withWholeCharacters(input.body ?? {});
+  /** Stores a record; it can be read under the returned id from then on, and stays as it is. */
+  async write(input: HostRecordInput): Promise<string> {
+    const { type, id = '', author, body: given = {}, ...more } = withWholeCharacters(input);
+    const { yarexCites = [], ...body } = given;
     if (type === 'execution-end' && this.finishExecution) {
       return this.finishExecution(body.start, { ...body, status: 'failed' });
     }
@@ -175,11 +176,12 @@ export class YarexHostStore {
     }
     const writeRecord = writers.get(type);
     if (!writeRecord) throw failure('E_INPUT', `不支持的对话记录类型：${type}`);
-    const { time = new Date().toISOString(), cites = [] } = input;
+    const { time = new Date().toISOString(), cites = [] } = more;
     const allCites = [...cites, ...(yarexCites as Cite[])];
     const record = { id, author, time, cites: allCites, body: body as never };
     // One after the other, for each begins with the documents as the one before left them.
     return this.#enqueue(async () => {
+      if (this.has(id)) return id;
       const written = await writeRecord(await this.#openRoom(), record);
       if (await this.#keep(written)) this.onLocalWrite(written.id);
       return written.id;

@@ -37,7 +37,12 @@ export class CanvasLayout {
   /** Takes up the view that was saved last. */
   async open(): Promise<void> {
     const saved = await readFile(this.#file, 'utf8').catch(nothingIfMissing);
-    if (saved !== null) this.#show(JSON.parse(saved));
+    if (saved === null) return;
+    try {
+      this.#show(JSON.parse(saved));
+    } catch (cause) {
+      throw failure('E_JSON', `保存的画布视图已损坏，可以删除：${this.#file}`, { cause });
+    }
   }
 
   /** What is no view is ignored. */

@@ -62,6 +62,18 @@ test('the links of a text become references of its record', async () => {
   );
 });
 
+test('a link stays when the version that it leads to did not come with a clone', async () => {
+  const { research } = await openResearch();
+  const revision = `git:sha1:${'0'.repeat(40)}`;
+  const target = { kind: 'record', id, repository: id, revision } as const;
+  const refs = [{ key: 'link-1', rel: 'mention', target }];
+  const body = { content: `[A](qel:${id}~sha1-${'0'.repeat(40)})` };
+  expect(await normalizeLinks(research, { body, refs })).toEqual({
+    body: { content: '[A](yarex:ref/link-1)' },
+    refs,
+  });
+});
+
 test('a link to a page keeps the passage that was cited before', async () => {
   const { research, saveCard } = await openResearch();
   const { id: cited } = await saveCard('A');

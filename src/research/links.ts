@@ -1,9 +1,11 @@
 import { codeOf, failure, messageOf } from '#base/failure';
-import type { Cite } from '#view/projected-record';
+import type { Cite, CiteLocator } from '#view/projected-record';
+import { versionHandle } from '#view/version-handle';
+import { linkedKeys } from '#yarex4/linked-keys';
 import { findLinks } from '#yarex4/markdown-links';
 import type { RecordTarget, Reference } from '#yarex4/types';
 import { freeKey } from './documents.ts';
-import { nativeLocator } from './locators.ts';
+import { placeAt } from './locators.ts';
 import type { ResearchRoom } from './research-room.ts';
 
 type Room = Pick<ResearchRoom, 'nativeTarget' | 'context'>;
@@ -20,20 +22,27 @@ export async function normalizeLinks<Body extends object>(
   { body, refs, field = 'content' }: WithText<Body> & { readonly refs: readonly Reference[] },
 ): Promise<{ body: Body; refs: Reference[] }> {
   const text = textOf(body, field);
-  const linked = [...refs];
+  const cited = [...refs];
   let stored = '';
   let end = 0;
   for (const link of transportLinks(text)) {
-    const target = await resolve(room, link);
-    const known = linked.findIndex((reference) => leadsTo(reference, target));
-    const index = known < 0 ? linked.length : known;
-    const mention = { key: freeKey('link', linked), rel: 'mention', target };
-    const reference = place(linked[index] ?? mention, link);
-    linked[index] = reference;
+    const target = findCited(cited, link) ?? (await resolve(room, link));
+    const known = cited.findIndex((reference) => leadsTo(reference, target));
+    const index = known < 0 ? cited.length : known;
+    const mention = { key: freeKey('link', cited), rel: 'mention', target };
+    const reference = place(cited[index] ?? mention, link);
+    cited[index] = reference;
     stored += `${text.slice(end, link.start)}yarex:ref/${reference.key}`;
     end = link.end;
   }
-  return { body: end > 0 ? { ...body, [field]: stored + text.slice(end) } : body, refs: linked };
+  const linked = end > 0 ? { ...body, [field]: stored + text.slice(end) } : body;
+  const keys = new Set(linkedKeys({ body: linked }));
+  return { body: linked, refs: cited.filter((ref) => !isLink(ref) || keys.has(ref.key)) };
+}
+
+/** Whether a reference was made of a link in the text, and goes with it. */
+export function isLink({ key, rel }: Reference): boolean {
+  return rel === 'mention' && key.startsWith('link-');
 }
 
 /** The same for records whose text keeps its links: they are checked, and cited. */
@@ -86,6 +95,15 @@ function textOf(body: object, field: string): string {
   return typeof text === 'string' ? text : '';
 }
 
+/** The version that a reference leads to already: its history may not have come with a clone. */
+function findCited(refs: readonly Reference[], link: TransportLink): RecordTarget | null {
+  for (const { target } of refs) {
+    const isVersion = target.kind === 'record' && target.revision;
+    if (isVersion && versionHandle(target.id, target.revision) === link.target) return target;
+  }
+  return null;
+}
+
 async function resolve(room: Room, { target, label }: TransportLink): Promise<RecordTarget> {
   try {
     return await room.nativeTarget(target);
@@ -110,9 +128,12 @@ function findSimilarTitles({ context }: Room, label: string): string[] {
   });
 }
 
-/** An experiment's plan is one thing, in whatever version. */
+/**
+ * An experiment's plan is one thing, in whatever version. What the status of a card rests on goes
+ * with the status, while a link in its text stays.
+ */
 function leadsTo({ rel, target }: Reference, { id, repository, revision }: RecordTarget): boolean {
-  if (target.kind !== 'record' || target.id !== id) return false;
+  if (target.kind !== 'record' || target.id !== id || rel === 'assessment') return false;
   return rel === 'related' || (target.repository === repository && target.revision === revision);
 }
 
@@ -121,6 +142,6 @@ function place(reference: Reference, { query }: TransportLink): Reference {
   if (!query) return reference;
   const { quote } = reference.locator ?? {};
   const { page, ...members } = Object.fromEntries(new URLSearchParams(query));
-  const locator = nativeLocator({ quote, ...members, ...(page && { page: Number(page) }) });
-  return { ...reference, locator };
+  const locator = { quote, ...members, page: Number(page) || page } as CiteLocator;
+  return { ...reference, ...placeAt(locator) };
 }

@@ -155,6 +155,15 @@ test('a folder is stored without its secrets and what can be built again', async
   await expect(missing).rejects.toThrow('文件夹里没有可以收存的文件。');
 });
 
+test('a folder with a name that no record can hold is refused before it is copied', async () => {
+  const { project, add } = await open();
+  for (const name of ['a', 'b\\c']) await project.write(`inputs/set/${name}`, name);
+  const before = await project.files();
+  const folder = add({ name: 'a', directory: join(project.directory, 'inputs/set') });
+  await expect(folder).rejects.toMatchObject({ code: 'E_PATH' });
+  expect(await project.files()).toEqual(before);
+});
+
 test('a material that was known by its origin only gets its abstract, then its paper', async () => {
   const { add, filesOf } = await open();
   const { id } = await add({ name: '论文', origin: web });

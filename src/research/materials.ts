@@ -2,8 +2,12 @@ import { failure } from '#base/failure';
 import type { BoardNode } from '#view/board';
 import type { Author } from '#view/projected-record';
 import { rootOf } from '#view/version-handle';
+import {
+  addReadingCopy,
+  type ReadingOptions,
+  type ReadingRoom,
+} from './materials/reading-copies.ts';
 import { type NewMaterial, saveMaterial } from './materials/save-material.ts';
-import { addReadingCopy, type ReadingOptions, type ReadingRoom } from './reading-copies.ts';
 import type { ResearchRoom } from './research-room.ts';
 
 export interface MaterialInput extends NewMaterial, ReadingOptions {}

@@ -129,20 +129,26 @@ describe('the feed', () => {
     });
   });
 
-  test('is the same whether it was followed or read anew, also where branches met', async () => {
+  test('tells the newest first, also where branches met, and whether it was followed or read anew', async () => {
     const { project, activity, open, add } = await start();
-    await add('base');
+    const addOn = async (title: string, day: number) => {
+      project.environment.GIT_COMMITTER_DATE = `2040-01-0${day}T00:00:00Z`;
+      await add(title);
+    };
+    await addOn('base', 1);
     await activity.read();
     await project.type('checkout', '-qb', 'side');
-    await add('side');
+    await addOn('side', 2);
     const side = await project.type('rev-parse', 'HEAD');
     await project.type('checkout', '-q', '-');
-    await add('main');
+    await addOn('main', 3);
     expect(await activity.read({ head: side.trim() })).toBeNull();
     await activity.read();
     await project.type('merge', '-q', '--no-edit', 'side');
-    await add('last');
-    expect(await readPage(activity)).toHaveLength(4);
+    await addOn('last', 4);
+    expect(await readPage(activity)).toEqual(
+      ['last', 'main', 'side', 'base'].map((title) => ['林', `add ${title}`]),
+    );
     expect(await activity.read()).toEqual(await open().read());
   });
 

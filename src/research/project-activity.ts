@@ -72,7 +72,7 @@ export class ProjectActivity {
     if (!tip) return wanted ? undefined : null;
     await history.read(tip);
     const head = wanted ?? tip.slice(tip.lastIndexOf(':') + 1);
-    return history.commitsTo(head).length > 0 ? head : undefined;
+    return history.has(head) ? head : undefined;
   }
 
   #findBatches(head: string): readonly Batch[] {

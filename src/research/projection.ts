@@ -2,9 +2,9 @@ import type { ProjectedRecord } from '#view/projected-record';
 import type { JsonObject, Revision, YarexRecord } from '#yarex4/types';
 import { projectAuthor } from './projection/author.ts';
 import { projectBody } from './projection/body.ts';
-import { parentRole, projectCite } from './projection/cite.ts';
+import { parentRel, projectCite } from './projection/cite.ts';
 
-export { parentRole };
+export { parentRel };
 
 /** A stored version in the shape that pages, agents and the other services read. */
 export function projectRecord(
@@ -16,7 +16,7 @@ export function projectRecord(
     author: projectAuthor(record.attribution?.at(-1), user),
     time,
     body: projectBody(record) as JsonObject,
-    cites: record.refs.filter(({ rel }) => rel !== parentRole).map(projectCite),
+    cites: record.refs.filter(({ rel }) => rel !== parentRel).map(projectCite),
     native: record,
     revision,
   };

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { openResearch } from './references/fixture.ts';
-import { buildReferences, checkQuote, normalizeCardNext } from './references.ts';
+import { buildReferences, checkQuote } from './references.ts';
 
 let opened: Awaited<ReturnType<typeof openResearch>>;
 beforeEach(async () => {
@@ -95,19 +95,4 @@ test('a passage of a folder needs the path of its file', async () => {
   await check('some words', 'a.txt');
   await expect(check('other words', 'a.txt')).rejects.toThrow('原文片段');
   await expect(check('some words')).rejects.toThrow('请指定 locator.path');
-});
-
-test('next steps have a role and a title', () => {
-  const steps = [
-    { kind: 'question', title: ' Why? ' },
-    { kind: 'experiment', title: 'Try' },
-  ] as const;
-  expect(normalizeCardNext(steps)).toEqual({
-    titles: ['Why?', 'Try'],
-    kinds: ['question', 'experiment'],
-  });
-  for (const step of [null, { kind: 'idea', title: 'A' }, { kind: 'question', title: ' ' }]) {
-    expect(() => normalizeCardNext([step] as never)).toThrow('下一步需要合法的卡片角色与标题。');
-  }
-  expect(() => normalizeCardNext('question' as never)).toThrow('next 需要是数组。');
 });

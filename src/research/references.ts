@@ -1,9 +1,9 @@
+import { isDeepStrictEqual } from 'node:util';
 import { failure } from '#base/failure';
-import { isObject, isText } from '#core/record-values';
-import type { CiteLocator, NextStep } from '#view/projected-record';
-import { type CardRole, isType, type Reference, type YarexRecord } from '#yarex4/types';
+import type { CiteLocator } from '#view/projected-record';
+import { isType, type Reference, type YarexRecord } from '#yarex4/types';
 import { freeKey } from './documents.ts';
-import { nativeLocator } from './locators.ts';
+import { placeAt } from './locators.ts';
 import { assertNoCycle } from './references/cycle.ts';
 import type { ResearchRoom } from './research-room.ts';
 import { userQuote } from './user-quote.ts';
@@ -37,13 +37,27 @@ export async function buildReferences(
   card: Card = {},
 ): Promise<Reference[]> {
   if (!Array.isArray(input)) throw failure('E_INPUT', 'refs 需要是数组。');
+  const { kept = [] } = card;
   const refs: Reference[] = [];
-  for (const { id = '', said, key, ...how } of input as readonly ReferenceInput[]) {
+  for (const item of input as readonly unknown[]) {
+    const { id = '', said, key, ...how } = Object(item) as ReferenceInput;
     const cited = said ? await userQuote(room, said) : id;
     const reference = await cite(room, cited, { ...how, card });
-    refs.push({ key: key || freeKey('ref', refs), ...reference });
+    refs.push({ key: key || findKey(reference, { refs, kept }), ...reference });
   }
   return refs;
+}
+
+/** The key that it had before: the text may link to it, and would claim something else with another. */
+function findKey(
+  { rel, target }: Omit<Reference, 'key'>,
+  { refs, kept }: { refs: readonly Reference[]; kept: readonly Reference[] },
+): string {
+  const used = new Set(refs.map(({ key }) => key));
+  const before = kept.find(
+    (old) => old.rel === rel && isDeepStrictEqual(old.target, target) && !used.has(old.key),
+  );
+  return before?.key ?? freeKey('ref', refs, { kept });
 }
 
 async function cite(
@@ -63,8 +77,7 @@ async function cite(
   // A plan is cited as it stands, but one that was removed only has versions.
   const current = rel === 'related' && room.context.records.has(record.id);
   const target = await room.nativeTarget(id, { current });
-  const isPlaced = locator && Object.keys(locator).length > 0;
-  return { rel, target, ...(isPlaced && { locator: nativeLocator(locator) }) };
+  return { rel, target, ...placeAt(locator) };
 }
 
 /** What each type of thing is to the card that cites it; any other is a `basis`. */
@@ -114,27 +127,3 @@ export async function checkQuote(
     );
   }
 }
-
-/** The suggested next steps of a card, as it stores them. */
-export function normalizeCardNext(next: readonly NextStep[]): {
-  titles: string[];
-  kinds: CardRole[];
-} {
-  if (!Array.isArray(next)) throw failure('E_INPUT', 'next 需要是数组。');
-  const steps = (next as readonly unknown[]).map((step) => {
-    const { kind, title } = isObject(step) ? step : {};
-    const role = cardRoles.find((known) => known === kind);
-    if (!role || !isText(title)) throw failure('E_INPUT', '下一步需要合法的卡片角色与标题。');
-    return { title: title.trim(), role };
-  });
-  return { titles: steps.map(({ title }) => title), kinds: steps.map(({ role }) => role) };
-}
-
-export const cardRoles: readonly CardRole[] = [
-  'background',
-  'question',
-  'hypothesis',
-  'experiment',
-  'evidence',
-  'judgment',
-];

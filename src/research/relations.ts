@@ -9,22 +9,25 @@ export interface RelationInput {
   readonly from: string;
   readonly to: string;
   readonly meaning?: string;
+  /** Empty for a relation of no special kind. */
   readonly type?: string;
 }
+
+const anyKind = 'related';
 
 type Room = Pick<ResearchRoom, 'context' | 'nativeTarget' | 'read' | 'saveRecord'>;
 
 /** Joins two objects as they stand, in whatever version. */
 export async function relateRaw(
   room: Room,
-  { from, to, meaning = '', type = 'related' }: RelationInput,
+  { from, to, meaning = '', type }: RelationInput,
   author?: Author,
 ): Promise<BoardEdge> {
   const refs = [
     { key: 'from', rel: 'from', target: await room.nativeTarget(from, { current: true }) },
     { key: 'to', rel: 'to', target: await room.nativeTarget(to, { current: true }) },
   ];
-  const body = { from: 'from', to: 'to', kind: type, meaning };
+  const body = { from: 'from', to: 'to', kind: type || anyKind, meaning };
   const relation = newRecord('relation', { refs, body });
   await room.saveRecord(relation, { author });
   return readEdge(room, relation.id);
@@ -40,7 +43,7 @@ export async function updateRelation(
   const body = {
     ...previous.body,
     ...(label !== undefined && { meaning: label }),
-    ...(type !== undefined && { kind: type }),
+    ...(type !== undefined && { kind: type || anyKind }),
   };
   await room.saveRecord({ ...previous, body }, { author, previous });
   return readEdge(room, id);

@@ -4,7 +4,7 @@ import type { Attribution, Canvas, YarexRecord } from '#yarex4/types';
 import { activityMessage } from './activity-message.ts';
 import { attribution } from './authors.ts';
 import { addToCanvas } from './canvas-member.ts';
-import { changePatch } from './change-patch.ts';
+import { stripUndefined } from './documents.ts';
 import type { ResearchRoom, SavedRecord, SaveOptions } from './research-room.ts';
 
 /** One record, new or revised, as one commit with its author. */
@@ -42,5 +42,5 @@ function revise(
 ): RepositoryChanges {
   const authors = (previous.attribution ?? []).filter(({ role }) => role !== 'recorder');
   const attribution = [...authors, { ...actor, role: 'recorder' }];
-  return { records: [{ ...changePatch(previous, { ...record, attribution }), id: record.id }] };
+  return { replace: [stripUndefined({ ...record, attribution })] };
 }

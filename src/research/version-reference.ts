@@ -2,7 +2,7 @@ import { failure } from '#base/failure';
 import type { CiteLocator } from '#view/projected-record';
 import { versionHandle } from '#view/version-handle';
 import type { Reference } from '#yarex4/types';
-import { nativeLocator } from './locators.ts';
+import { placeAt } from './locators.ts';
 import type { ResearchRoom } from './research-room.ts';
 
 type Room = Pick<ResearchRoom, 'nativeTarget'>;
@@ -12,9 +12,7 @@ export async function referToVersion(
   room: Room,
   { id, key, rel, locator }: { id: string; key: string; rel: string; locator?: CiteLocator },
 ): Promise<Reference> {
-  const target = await room.nativeTarget(id);
-  const isPlaced = locator && Object.keys(locator).length > 0;
-  return { key, rel, target, ...(isPlaced && { locator: nativeLocator(locator) }) };
+  return { key, rel, target: await room.nativeTarget(id), ...placeAt(locator) };
 }
 
 /** The same for several records; their keys are the given one with a number. */

@@ -28,10 +28,10 @@ async function start(options?: InitOptions) {
 
 describe('the README of a project', () => {
   const summary = (version: number) => ({
-    summary: ` 第 ${version} 版，见 [卡片](qel:a/b)。\n`,
+    summary: ` 第 ${version} 版，见 [卡片 [1]](qel:a/b)。\n`,
     summaryMeta: { record: `v${version}`, title: '概述', subtitle: '副题' },
   });
-  const written = (version: number) => `# 概述\n\n> 副题\n\n第 ${version} 版，见 **卡片**。\n`;
+  const written = (version: number) => `# 概述\n\n> 副题\n\n第 ${version} 版，见 **卡片 [1]**。\n`;
 
   test('follows the summary, and stays out of commits', async () => {
     const { project, sync, text } = await start();

@@ -88,6 +88,16 @@ describe('what the user does with the files', () => {
   });
 });
 
+test('a record that was made wrong by hand is named until it is mended', async () => {
+  const { project, research, id } = await start();
+  await project.replace(recordPath(id), ['甲', '[丙](yarex:ref/none)']);
+  await project.type('commit', '-qam', 'by hand');
+  const add = () => research.addCard({ content: '乙' });
+  await expect(add()).rejects.toThrow('「一」：正文链接没有对应引用：none');
+  await research.updateCard(id, { patch: { content: '甲' } });
+  expect(await add()).toMatchObject({ title: '乙' });
+});
+
 describe('changes', () => {
   test('come one after the other; one that fails holds up nobody', async () => {
     const { research, id } = await start();

@@ -26,6 +26,7 @@ import type { CommitOptions, ResearchRoom, SavedRecord, SaveOptions } from './re
 import { saveRecord } from './save-record.ts';
 import { CanvasLists } from './yarex-research/canvas-lists.ts';
 import { type Account, researchIdentity } from './yarex-research/identity.ts';
+import { nameRecord } from './yarex-research/name-record.ts';
 import { findUser, openRepository } from './yarex-research/open-repository.ts';
 import { nativeTarget } from './yarex-research/record-target.ts';
 import { saveSummary } from './yarex-research/summary.ts';
@@ -195,8 +196,10 @@ export class YarexResearch implements ResearchRoom {
   }
 
   async commit(changes: RepositoryChanges, options: CommitOptions): Promise<Revision> {
-    const expectedRevision = this.head;
-    const { revision } = await this.core.apply(changes, { ...options, expectedRevision });
+    const applying = this.core.apply(changes, { ...options, expectedRevision: this.head });
+    const { revision } = await applying.catch((error) => {
+      throw nameRecord(error, { changes, records: this.context.records });
+    });
     await this.#current.state.followCommit(revision);
     return revision as Revision;
   }

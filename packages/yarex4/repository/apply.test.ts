@@ -40,6 +40,15 @@ test('a change set without changes makes no commit', async () => {
   expect(await research.apply(same, { expectedRevision: revision })).toMatchObject({ revision });
 });
 
+test('what a file manager or an editor leaves beside the records holds nothing up', async () => {
+  const project = await Project.create();
+  const research = await project.init();
+  await project.write('yarex/records/.DS_Store', 'view');
+  await project.write('yarex/records/.a.json.swp', 'edit');
+  await research.create('card', card('一'));
+  expect((await research.context()).records.size).toBe(1);
+});
+
 describe('when a commit fails', () => {
   test.each<[string, (project: Project) => Promise<unknown>]>([
     [

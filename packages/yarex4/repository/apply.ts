@@ -6,7 +6,7 @@ import type { CheckReport, Issue, Revision } from '#yarex4/types';
 import { commitDraft, type ResearchRoom, researchMoved } from './commit.ts';
 import { findCommittableFiles } from './committable-files.ts';
 import { assertMetadataAttributes } from './git-attributes.ts';
-import { metadataPaths, researchPaths } from './metadata-paths.ts';
+import { isMetadata, metadataPaths, researchPaths } from './metadata-paths.ts';
 import { type ChangeSet, draftChanges, type ResearchDraft } from './research-draft.ts';
 
 export interface RepositoryChanges extends ChangeSet {
@@ -45,7 +45,7 @@ export async function applyChanges(
   const before = await git.revision();
   await assertExpected(git, changes, { expected: options.expectedRevision, before });
   const [, { draft, report }] = await settleAll([
-    git.clean(options.migrating ? researchPaths : metadataPaths),
+    git.clean(options.migrating ? researchPaths : metadataPaths, { counts: isMetadata }),
     draftChecked(room, changes, { ...options, before }),
   ]);
   await pinDependencies(git, report);

@@ -5,6 +5,7 @@ import type { ConversationMeta, Revision, Turn } from '#yarex4/types';
 import { commitDraft, type ResearchRoom } from './commit.ts';
 import { findCommittableFiles } from './committable-files.ts';
 import { assertMetadataAttributes } from './git-attributes.ts';
+import { isMetadata } from './metadata-paths.ts';
 import { draftChanges } from './research-draft.ts';
 
 export interface ConversationChanges {
@@ -29,7 +30,7 @@ export async function saveConversations(
   const before = await git.revision();
   const draft = draftChanges(await room.contexts.read(before), { conversations, turns });
   await settleAll([
-    git.clean(['yarex/conversations']),
+    git.clean(['yarex/conversations'], { counts: isMetadata }),
     assertMetadataAttributes(git, [...draft.documents.keys()]),
   ]);
   const removePaths = [

@@ -5,7 +5,7 @@ import { metadataLimitBytes } from '#yarex4/safe-path';
 import type { Context, Revision } from '#yarex4/types';
 import { assertReadable, ContextBuilder } from './context-builder.ts';
 import type { DocumentCache } from './document-cache.ts';
-import { parseMetadataPath } from './metadata-paths.ts';
+import { isMetadata, parseMetadataPath } from './metadata-paths.ts';
 import type { TurnShelf } from './turn-shelf.ts';
 
 export interface CommitSource {
@@ -20,9 +20,7 @@ export async function loadCommit(
   { revision, names }: { revision: Revision; names?: readonly string[] },
 ): Promise<Context> {
   const listings = (names ?? ['yarex']).map((name) => source.git.entries(revision, name));
-  const entries = (await Promise.all(listings))
-    .flat()
-    .filter(({ path }) => parseMetadataPath(path));
+  const entries = (await Promise.all(listings)).flat().filter(({ path }) => isMetadata(path));
   const regular = entries.filter(isRegular);
   const isTurn = ({ path }: TreeEntry) => Boolean(parseMetadataPath(path)?.turn);
   const taken = await source.shelf.take(names ? [] : regular.filter(isTurn));

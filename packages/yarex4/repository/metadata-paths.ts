@@ -18,3 +18,8 @@ export interface MetadataPath {
 export function parseMetadataPath(path: string): MetadataPath | null {
   return pattern.exec(path)?.groups ?? null;
 }
+
+/** Whether a file belongs to the record: a file manager or an editor leaves others beside it. */
+export function isMetadata(path: string): boolean {
+  return pattern.test(path);
+}

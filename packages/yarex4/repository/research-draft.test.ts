@@ -44,6 +44,13 @@ test('a change set merges into what is there and leaves alone what was read', ()
   expect(context.records.get(known)).toEqual(record(known));
 });
 
+test('a record can be replaced whole, for a merge would take null for a deletion', () => {
+  const body = card('二', { extensions: { 'a.b': { empty: null } } });
+  const { documents } = draft({ replace: [record(known, { body })] });
+  expect([...documents.values()]).toEqual([record(known, { body })]);
+  expect(() => draft({ replace: [record(fresh)] })).toThrow('待修改的对象不存在。');
+});
+
 test.each<[string, ChangeSet, string]>([
   ['a record', { records: [{ id: known }] }, '修改已有对象必须提供 expectedRevision。'],
   ['the manifest', { manifest: { name: '新' } }, '修改清单必须提供 expectedRevision。'],

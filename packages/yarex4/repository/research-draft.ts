@@ -32,6 +32,8 @@ export type CanvasChange = Omit<Canvas, 'format'> & { readonly format?: string }
 export interface ChangeSet {
   readonly manifest?: Patch;
   readonly records?: readonly RecordChange[];
+  /** Records that there are, whole: a merge could not set a member to `null`. */
+  readonly replace?: readonly YarexRecord[];
   readonly remove?: readonly string[];
   readonly canvases?: readonly CanvasChange[];
   readonly conversations?: readonly ConversationMeta[];
@@ -67,6 +69,7 @@ export function draftChanges(
   const draft = new Drafting(context, conditions);
   if (changes.manifest) draft.patchManifest(changes.manifest);
   for (const record of changes.records ?? []) draft.putRecord(record);
+  for (const record of changes.replace ?? []) draft.replaceRecord(record);
   for (const id of changes.remove ?? []) draft.removeRecord(id);
   for (const canvas of changes.canvases ?? []) draft.putCanvas(canvas);
   for (const meta of changes.conversations ?? []) draft.putConversation(meta);
@@ -129,32 +132,44 @@ class Drafting {
   }
 
   putRecord(change: RecordChange): void {
-    const { id } = change;
-    const path = recordPath(id);
-    if (this.#documents.has(path)) {
-      throw failure('E_ID_MISMATCH', '一次操作不能重复修改同一对象。');
-    }
-    const previous = this.#records.get(id);
-    this.#recordIds.push(id);
-    this.#records.set(id, previous ? this.#revise(previous, change) : this.#create(change));
+    const previous = this.#begin(change.id);
+    const whole = { format: this.#formatOf('record'), ...change };
+    const record = previous
+      ? this.#revise(previous, mergePatch(previous, whole) as YarexRecord)
+      : this.#create(whole as YarexRecord);
+    this.#records.set(change.id, record);
   }
 
-  #create(change: RecordChange): YarexRecord {
-    if (this.#conditions.isUsed?.(change.id)) {
+  replaceRecord(record: YarexRecord): void {
+    const previous = this.#begin(record.id);
+    if (!previous) throw failure('E_ID_MISMATCH', '待修改的对象不存在。');
+    const format = this.#formatOf('record');
+    this.#records.set(record.id, this.#revise(previous, { ...record, format }));
+  }
+
+  /** What the record was before; each changes only once. */
+  #begin(id: string): YarexRecord | undefined {
+    if (this.#documents.has(recordPath(id))) {
+      throw failure('E_ID_MISMATCH', '一次操作不能重复修改同一对象。');
+    }
+    this.#recordIds.push(id);
+    return this.#records.get(id);
+  }
+
+  #create(record: YarexRecord): YarexRecord {
+    if (this.#conditions.isUsed?.(record.id)) {
       throw failure(
         'E_ID_MISMATCH',
         '该 ID 已用于历史对象，恢复请使用 restore，不能作为新对象复用。',
       );
     }
-    const record = { format: this.#formatOf('record'), ...change } as YarexRecord;
-    return this.#write(recordPath(change.id), record);
+    return this.#write(recordPath(record.id), record);
   }
 
-  #revise(previous: YarexRecord, change: RecordChange): YarexRecord {
+  #revise(previous: YarexRecord, revised: YarexRecord): YarexRecord {
     this.#assertSeen('修改已有对象必须提供 expectedRevision。');
     if (!isRecordFormat(previous.format)) throw failure('U_FORMAT', '不能重写未知格式。');
-    const patch = { format: this.#formatOf('record'), ...change };
-    const record = this.#write(recordPath(change.id), mergePatch(previous, patch) as YarexRecord);
+    const record = this.#write(recordPath(previous.id), revised);
     if (record.type !== previous.type) throw failure('E_FIELD', '普通修改不能改变对象类型。');
     if (!this.#conditions.migrating) assertContinues(previous, record);
     return record;

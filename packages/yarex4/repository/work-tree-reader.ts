@@ -8,7 +8,7 @@ import type { Context, Revision } from '#yarex4/types';
 import { ContextBuilder } from './context-builder.ts';
 import { blobId } from './document-cache.ts';
 import type { CommitSource } from './load-commit.ts';
-import { parseMetadataPath } from './metadata-paths.ts';
+import { isMetadata } from './metadata-paths.ts';
 
 /**
  * Reads the record as it lies in the working tree: that of HEAD, and on top of it the files that
@@ -34,7 +34,7 @@ export class WorkTreeReader {
     const changed = await git.changes(['yarex'], { inPassing: this.#seen === head });
     this.#seen = head;
     if ((await git.revision()) !== head) return this.load(); // compared with another commit
-    const names = changed.filter(parseMetadataPath);
+    const names = changed.filter(isMetadata);
     const files = await runLimited(names, (name) => this.#read(name), { limit: 64 });
     const workStamp = [head, ...files.map(({ name, stamp }) => `${name}\0${stamp}`)].join('\n');
     if (this.#last?.workStamp === workStamp) return this.#last;

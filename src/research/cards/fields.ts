@@ -1,10 +1,10 @@
 import { failure } from '#base/failure';
 import { isText } from '#core/record-values';
-import type { Card } from '#research/card-status';
 import { stripUndefined } from '#research/documents';
-import { normalizeCardNext } from '#research/references';
 import type { NextStep } from '#view/projected-record';
 import type { CardBody, JsonObject } from '#yarex4/types';
+import { normalizeCardNext } from './next-steps.ts';
+import type { Card } from './status.ts';
 
 /** What a caller sets of a card; an empty value deletes the field. */
 export interface CardFields extends PlainFields {

@@ -1,5 +1,5 @@
 import { failure } from '#base/failure';
-import { parentRole } from '#research/projection';
+import { parentRel } from '#research/projection';
 import { rootOf } from '#view/version-handle';
 import type { Context, Reference } from '#yarex4/types';
 
@@ -20,10 +20,10 @@ export function parentRef(
     if (next === card) throw failure('E_INPUT', '不能挂到自己的下级下面，这会形成环。');
     if (next) above.add(next);
   }
-  return { key: 'parent', rel: parentRole, target: { kind: 'record', id } };
+  return { key: 'parent', rel: parentRel, target: { kind: 'record', id } };
 }
 
 function parentOf(records: Context['records'], id: string): string | undefined {
-  const target = records.get(id)?.refs.find(({ rel }) => rel === parentRole)?.target;
+  const target = records.get(id)?.refs.find(({ rel }) => rel === parentRel)?.target;
   return target?.kind === 'record' ? target.id : undefined;
 }

@@ -1,12 +1,12 @@
-import type { Card } from '#research/card-status';
-import { normalizeLinks } from '#research/links';
-import { parentRole } from '#research/projection';
+import { isDeepStrictEqual } from 'node:util';
+import { isLink, normalizeLinks } from '#research/links';
+import { parentRel } from '#research/projection';
 import { buildReferences, type ReferenceInput } from '#research/references';
 import type { ResearchRoom } from '#research/research-room';
-import { linkedKeys } from '#yarex4/linked-keys';
 import type { CardBody, Reference } from '#yarex4/types';
 import { type CardFields, setFields } from './fields.ts';
 import { parentRef } from './parent.ts';
+import type { Card } from './status.ts';
 
 export interface CardChange extends CardFields {
   /** All that the card rests on or mentions, besides the links in its text. */
@@ -37,13 +37,11 @@ export async function reviseCard(
   let refs = previous.refs;
   if (given) {
     const options = { self: id, role: body.role, kept: refs };
-    refs = [...(await buildReferences(room, given, options)), ...refs.filter(isOwn)];
+    refs = addOwn(await buildReferences(room, given, options), refs);
   }
-  if (parentId !== undefined) refs = refs.filter(({ rel }) => rel !== parentRole);
+  if (parentId !== undefined) refs = refs.filter(({ rel }) => rel !== parentRel);
   const linked = await normalizeLinks(room, { body, refs: parent ? [...refs, parent] : refs });
-  const card = { ...previous, ...linked };
-  const keys = new Set(linkedKeys(card));
-  return { ...card, refs: card.refs.filter((ref) => !isLink(ref) || keys.has(ref.key)) };
+  return { ...previous, ...linked };
 }
 
 /** With links to records. In the stored text they name references, which may soon be others. */
@@ -51,12 +49,12 @@ async function readText(room: CardRoom, id: string): Promise<string> {
   return (await room.record(id)).body.content as string;
 }
 
-/** Whether a reference is none of those that a caller sets. */
-function isOwn(reference: Reference): boolean {
-  return ['assessment', parentRole].includes(reference.rel) || isLink(reference);
-}
-
-/** Whether a reference was made of a link in the text, and goes with it. */
-function isLink({ key, rel }: Reference): boolean {
-  return rel === 'mention' && key.startsWith('link-');
+/** Adds what callers do not set, but see in the same list, and so may have sent back. */
+function addOwn(given: readonly Reference[], before: readonly Reference[]): Reference[] {
+  const own = before.filter((ref) => ['assessment', parentRel].includes(ref.rel) || isLink(ref));
+  const isAgain = ({ key, target }: Reference) =>
+    own
+      .filter((ref) => ref.key === key || ref.rel === 'assessment')
+      .some((ref) => isDeepStrictEqual(ref.target, target));
+  return [...given.filter((ref) => !isAgain(ref)), ...own];
 }

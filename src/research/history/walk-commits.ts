@@ -60,6 +60,8 @@ const log = [
   '--no-abbrev',
   '--no-renames',
   '--no-show-signature',
+  '--root', // unlike some users' settings, which leave out what the first commit brought
+  '--encoding=UTF-8',
   '-z',
   '--format=commit %H %ct %P%x00%an%x00%(trailers:key=Sylvent-Activity,valueonly,separator=%x20)%x00%s%x00',
 ];

@@ -58,6 +58,8 @@ export async function writeTurn(
   { author, time, cites, body }: RecordToWrite<TurnBody>,
 ): Promise<ConversationWrite> {
   const request = findRequest(room, cites);
+  const id = turnRecordId(request.id);
+  if (request.response) return { id }; // whoever answers again did not learn that it was kept
   const files = room.temporary.has(request.id) ? null : new DocumentFiles(room, request.refs);
   const finishedAt = body.finishedAt || time;
   const timeline = compactTranscriptView(await readTranscript(body, room));
@@ -81,7 +83,6 @@ export async function writeTurn(
     },
     refs: files?.refs,
   };
-  const id = turnRecordId(request.id);
   if (!files) return { id, temporaryTurn: turn };
   const { conversation, createdAt } = request;
   const meta = conversationOf(room.conversations, { id: conversation, createdAt });

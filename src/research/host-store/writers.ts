@@ -1,4 +1,4 @@
-import { sha256 } from '#core/files';
+import { sha256 } from '#system/digest';
 import { writeBreak } from './conversation-break.ts';
 import { writeTitle } from './conversation-title.ts';
 import type { ConversationWrite, RecordToWrite, WritingRoom } from './conversation-write.ts';

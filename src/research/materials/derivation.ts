@@ -1,12 +1,12 @@
 import { failure } from '#base/failure';
 import { isText } from '#core/record-values';
 import { archive } from '#research/archive';
-import { parsedFolder, readingPlaces } from '#research/material-places';
 import type { ResearchRoom } from '#research/research-room';
 import { referToVersion } from '#research/version-reference';
 import { hexOf } from '#yarex4/file-identity';
 import type { MaterialBody } from '#yarex4/types';
 import type { MaterialPart } from './material-part.ts';
+import { parsedFolder, readingPlaces } from './places.ts';
 import { readMaterial } from './read-material.ts';
 
 export interface DerivationInput {

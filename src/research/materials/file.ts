@@ -1,10 +1,10 @@
 import { extname } from 'node:path';
 import { archive } from '#research/archive';
 import type { DocumentReaders } from '#research/document-readers';
-import { placeOfFile } from '#research/material-places';
 import type { ResearchRoom } from '#research/research-room';
 import type { MaterialPart } from './material-part.ts';
 import { mediaTypeOf } from './media-type.ts';
+import { placeOfFile } from './places.ts';
 import { type ReadableKind, readableKind } from './readable-kind.ts';
 
 export interface FileOptions {

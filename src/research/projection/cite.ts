@@ -5,7 +5,7 @@ import { hexOf } from '#yarex4/file-identity';
 import type { RecordTarget, Reference } from '#yarex4/types';
 
 /** Hangs a card under another on the canvas; it says nothing about what the card rests on. */
-export const parentRole = 'sylvent.parent';
+export const parentRel = 'sylvent.parent';
 
 export function projectCite({ rel, target, locator }: Reference): Cite {
   const as = citingRoles.get(rel) ?? rel;

@@ -45,6 +45,9 @@ export function formatReadableSummaryMarkdown({
   const title = summaryMeta?.title?.trim() || projectTitle || '研究概述';
   const subtitle = summaryMeta?.subtitle?.trim();
   // Links into the research lead nowhere outside the workbench.
-  const body = summary.trim().replace(/!?\[([^[\]]*)\]\((?:qel|yarex):[^()]*\)/g, '**$1**');
+  const body = summary.trim().replace(recordLink, '**$1**');
   return `${[`# ${title}`, ...(subtitle ? [`> ${subtitle}`] : []), body].join('\n\n')}\n`;
 }
+
+/** The label of a link may hold brackets, as many titles do. */
+const recordLink = /!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:qel|yarex):[^()]*\)/g;

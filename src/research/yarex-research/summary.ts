@@ -31,9 +31,10 @@ export async function saveSummary(
   if (version !== undefined && (input.expectedVersion ?? version) !== version) {
     throw failure('E_CONCURRENT', '研究概述已更新，请重新读取。');
   }
-  const { body, refs } = await normalizeLinks(room, { body: written, refs: [] });
-  const summary = { format: 'yarex.record/4.1', id, type: 'sylvent.summary', refs, body };
-  await room.saveRecord(summary, { author, previous: room.context.records.get(id) });
+  const previous = room.context.records.get(id);
+  const linked = await normalizeLinks(room, { body: written, refs: previous?.refs ?? [] });
+  const summary = { format: 'yarex.record/4.1', id, type: 'sylvent.summary', ...linked };
+  await room.saveRecord(summary, { author, previous });
   return (await readSummary(room)) as SavedSummary;
 }
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { CardBody, CardStatus, Reference } from '#yarex4/types';
-import { type Card, settleStatus, withStatus } from './card-status.ts';
+import { type Card, settleStatus, withStatus } from './status.ts';
 
 const revision = `git:sha1:${'a'.repeat(40)}`;
 const cite = (key: string, rel: string, more: object = {}): Reference => ({

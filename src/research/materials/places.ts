@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import { safeFilename } from '#core/workfiles/safe-names';
 import { englishFilename, englishSlug } from '#core/workfiles/slugs';
-import { fileOf, type Material } from './materials/read-material.ts';
+import { fileOf, type Material } from './read-material.ts';
 
 export interface FileNaming {
   readonly isPaper: boolean;

@@ -1,8 +1,8 @@
+import { newRecord } from '#research/new-record';
+import type { ResearchRoom } from '#research/research-room';
+import { referToVersion } from '#research/version-reference';
 import type { Author } from '#view/projected-record';
-import { type Card, findProof, withStatus } from './card-status.ts';
-import { newRecord } from './new-record.ts';
-import type { ResearchRoom } from './research-room.ts';
-import { referToVersion } from './version-reference.ts';
+import { type Card, findProof, withStatus } from './status.ts';
 
 /** Records that the sources of a hypothesis prove it, then rests its status on that. */
 export async function prove(

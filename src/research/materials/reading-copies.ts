@@ -1,10 +1,10 @@
 import { failure, messageOf } from '#base/failure';
+import type { ReadingCopy } from '#research/document-readers';
+import type { ResearchRoom } from '#research/research-room';
 import type { Author } from '#view/projected-record';
 import { hexOf } from '#yarex4/file-identity';
-import type { ReadingCopy } from './document-readers.ts';
-import { fileOf } from './materials/read-material.ts';
-import { type MaterialRoom, type SavedMaterial, saveMaterial } from './materials/save-material.ts';
-import type { ResearchRoom } from './research-room.ts';
+import { fileOf } from './read-material.ts';
+import { type MaterialRoom, type SavedMaterial, saveMaterial } from './save-material.ts';
 
 export interface ReadingOptions {
   /** The paper parser to use: `auto`, `mineru` or `pdfjs`. */
