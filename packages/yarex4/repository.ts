@@ -27,6 +27,7 @@ import {
   readRecord,
   restoreRecord,
 } from './repository/records.ts';
+import { recoverWrites } from './repository/recover-writes.ts';
 import { type RepositoryReport, reportOn } from './repository/report.ts';
 import type { Patch } from './repository/research-draft.ts';
 import { withWriteLock } from './repository/write-lock.ts';
@@ -83,6 +84,7 @@ export class YarexRepository {
   ): Promise<YarexRepository> {
     const { git, directory, existing } = await gitRoot(folder, { environment });
     if (!existing) throw failure('E_GIT', '这里没有可读取的 Git 仓库。');
+    await recoverWrites(git);
     const manifest = parseJson(await readWorkFile(directory, manifestPath)) as Manifest | null;
     if (!isRepositoryFormat(manifest?.format ?? '')) {
       throw failure('U_FORMAT', '不是受支持的 YAREX 4/4.1 仓库，未改写内容。');

@@ -96,6 +96,15 @@ charts/** filter=lfs diff=lfs merge=lfs -text
     await expect(project.init()).rejects.toMatchObject(failure);
     expect(await project.files()).toEqual(before);
   });
+
+  test('can be made once nothing is in its way any more', async () => {
+    const project = await Project.create();
+    await project.type('init', '-q');
+    await project.write('.git/info/attributes', '*.json filter=secret');
+    await expect(project.init()).rejects.toThrow('filter=secret');
+    await project.remove('.git/info/attributes');
+    await project.init();
+  });
 });
 
 test.each([

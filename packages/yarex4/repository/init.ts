@@ -12,6 +12,7 @@ import { changeFiles } from './file-changes.ts';
 import { assertMetadataAttributes } from './git-attributes.ts';
 import { agentsGuide, recordReadme } from './guide.ts';
 import { manifestPath } from './metadata-paths.ts';
+import { recoverWrites } from './recover-writes.ts';
 import { withWriteLock } from './write-lock.ts';
 
 export interface InitOptions {
@@ -32,7 +33,8 @@ export async function initRepository(folder: string, options: InitOptions = {}):
   });
   await mkdir(folder, { recursive: true });
   const { directory, git, existing } = await gitRoot(folder, { environment });
-  if (await lstat(join(directory, 'yarex')).catch(nothingIfMissing)) {
+  if (existing) await recoverWrites(git);
+  if (await isTaken(join(directory, 'yarex'))) {
     throw failure('E_PATH', 'yarex 已存在；请打开已有研究，不能覆盖或合并同名内容。');
   }
   const isFresh = !existing && (await readdir(directory)).length === 0;
@@ -62,6 +64,14 @@ export async function initRepository(folder: string, options: InitOptions = {}):
     });
   });
   return git;
+}
+
+/** An attempt that failed leaves empty folders, which are in nobody's way. */
+async function isTaken(path: string): Promise<boolean> {
+  const entry = await lstat(path).catch(nothingIfMissing);
+  if (!entry?.isDirectory()) return entry !== null;
+  const entries = await readdir(path, { recursive: true, withFileTypes: true });
+  return entries.some((each) => !each.isDirectory());
 }
 
 async function assertReady(git: Git, { lfs }: InitOptions): Promise<void> {

@@ -1,20 +1,22 @@
 import { randomUUID } from 'node:crypto';
 import { open, readFile, rm } from 'node:fs/promises';
 import { codeOf, failure } from '#base/failure';
+import { thisProcess } from '#system/process-identity';
 import { json } from '#yarex4/format';
 import { safePath } from '#yarex4/safe-path';
 import { parseJson } from '#yarex4/strict-json';
 
-const lockName = '.sylvent/state/yarex-write.lock';
+export const lockName = '.sylvent/state/yarex-write.lock';
 
 /**
  * Keeps every other writer out of the repository while `operation` runs. A lock that a crash left
- * behind is never taken over: what that writer did to the files has to be looked at first.
+ * behind is never taken over: what that writer did to the files has to be looked at first, which
+ * `recoverWrites` does when the research is opened.
  */
 export async function withWriteLock<T>(directory: string, operation: () => Promise<T>): Promise<T> {
   const file = await safePath(directory, lockName, { parents: true });
   const token = randomUUID();
-  await createLock(file, json({ pid: process.pid, token }));
+  await createLock(file, json({ ...thisProcess(), token }));
   try {
     return await operation();
   } finally {
