@@ -1,18 +1,18 @@
+import { createLimitedQueue } from './limited-queue.ts';
+
 /**
  * Lets a computation read at one go what may still lie on disk: a reader that has no answer yet
  * throws, and `whenFetched` starts the computation again once the answer is there.
  */
 export class Fetched<Value> {
   readonly #fetch: (key: string) => Promise<Value>;
-  readonly #limit: number;
+  readonly #inTurn: ReturnType<typeof createLimitedQueue>;
   readonly #answers = new Map<string, { readonly value: Value }>();
   readonly #underway = new Map<string, Promise<void>>();
-  readonly #queue: (() => void)[] = [];
-  #running = 0;
 
   constructor(fetch: (key: string) => Promise<Value>, { limit }: { limit: number }) {
     this.#fetch = fetch;
-    this.#limit = limit;
+    this.#inTurn = createLimitedQueue(limit);
   }
 
   get(key: string): Value {
@@ -28,7 +28,7 @@ export class Fetched<Value> {
   }
 
   #start(key: string): Promise<void> {
-    const fetching = this.#fetchInTurn(key).then(
+    const fetching = this.#inTurn(() => this.#fetch(key)).then(
       (value) => {
         if (this.#underway.get(key) !== fetching) return; // forgotten meanwhile
         this.#underway.delete(key);
@@ -42,18 +42,6 @@ export class Fetched<Value> {
     fetching.catch(() => {}); // whoever waits for it sees the failure
     this.#underway.set(key, fetching);
     return fetching;
-  }
-
-  async #fetchInTurn(key: string): Promise<Value> {
-    if (this.#running >= this.#limit) await new Promise<void>((go) => this.#queue.push(go));
-    else this.#running++;
-    try {
-      return await this.#fetch(key);
-    } finally {
-      const next = this.#queue.shift();
-      if (next) next();
-      else this.#running--;
-    }
   }
 }
 

@@ -12,8 +12,8 @@ export function parsePaperIdentifier(input: unknown): PaperIdentifier | null {
     const number = form.exec(text)?.[1];
     if (number) return { kind: 'arxiv', value: number };
   }
-  const doi = /10\.\d{4,9}\/[^\s"<>]*[^\s"<>.,;]/.exec(text);
-  return doi && { kind: 'doi', value: doi[0].toLowerCase() };
+  const doi = doiForm.exec(text)?.[0].replace(/[.,;]+$/, '');
+  return doi ? { kind: 'doi', value: doi.toLowerCase() } : null;
 }
 
 const arxivForms = [
@@ -21,3 +21,6 @@ const arxivForms = [
   /arxiv\.org\/(?:abs|pdf)\/(\d{4}\.\d{4,5})/i,
   /10\.48550\/arxiv\.(\d{4}\.\d{4,5})/i,
 ];
+
+/** Chinese text goes on behind a DOI without a blank. */
+const doiForm = /10\.\d{4,9}\/[^\s"<>\u3000-\u9fff\uff00-\uffef]+/;

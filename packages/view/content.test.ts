@@ -15,10 +15,17 @@ test.each<[string, object, boolean]>([
   expect(contentOf(other as typeof body) === contentOf(body)).toBe(isSame);
 });
 
-test('a passage is the same however the text of a PDF is spaced', () => {
-  const text = 'T h e  re\u00adsult\n<!-- page 12 -->\n ﬁts 数\t据';
-  expect(normalized(text)).toBe(normalized('The result fits 数据'));
-  expect(normalized(text)).toBe('theresultfits数据');
+test.each([
+  ['spaced letters', 'T h e  re\u00adsult\n<!-- page 12 -->\n ﬁts 数\t据', 'The result fits 数据'],
+  ['hyphenated words', 'well-known manip-\nulation', 'well-known manipulation'],
+  ['the end of a line', 'the manip-', 'the manip'],
+  ['the rows of a table', '| Base |  | −1.2 |', 'Base −1.2'],
+])('a passage is the same whether a PDF has %s or not', (_, text, passage) => {
+  expect(normalized(text)).toBe(normalized(passage));
+});
+
+test('a passage keeps its signs', () => {
+  expect(normalized('x = -3, 5-2 ')).toBe('x=-3,5-2');
 });
 
 test.each([

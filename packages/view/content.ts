@@ -31,13 +31,14 @@ function sortMembers(value: object): object {
 
 /**
  * A passage so that it is found in the text of a PDF, which may have spaces between all letters,
- * hyphenated words and page marks in between.
+ * words hyphenated at the end of a line, bars between the cells of a table and page marks.
  */
 export function normalized(passage: unknown): string {
   return String(passage ?? '')
     .replace(/<!-- page \d+ -->/g, '')
     .normalize('NFKC')
-    .replace(/[\s\u00ad]+/g, '')
+    .replace(/[\s\u00ad|]+/g, '')
+    .replace(/(?<=^|\p{L})[-\u2010](?=\p{L}|$)/gu, '')
     .toLowerCase();
 }
 

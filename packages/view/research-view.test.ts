@@ -1,6 +1,6 @@
-import { describe, expect, test } from 'vitest';
-import { whenFetched } from '#base/fetched';
-import { idOf, MemoryResearch } from './research-view/fixture.ts';
+import { describe, expect, test, vi } from 'vitest';
+import { Fetched, whenFetched } from '#base/fetched';
+import { hashOf, idOf, MemoryResearch } from './research-view/fixture.ts';
 
 const card = (title: string, more?: object) => ({ body: { title, content: title, ...more } });
 const relation = (from: number, to: number, more?: object) => ({
@@ -123,4 +123,17 @@ test('a large board is computed little by little, so that others are answered me
   clearInterval(timer);
   expect(nodes).toHaveLength(1200);
   expect(turns).toBeGreaterThan(0);
+});
+
+test('all files of a large board are looked for at once', () => {
+  const research = new MemoryResearch();
+  const body = { name: 'm', content: 'content' };
+  for (let number = 1; number <= 1200; number++) {
+    research.put(number, 'material', { body, files: { content: [hashOf(number)] } });
+  }
+  const search = vi.fn(async () => true);
+  const files = new Fetched(search, { limit: 2000 });
+  research.isLocal = (hash) => files.get(hash);
+  expect(() => research.view.cards()).toThrow('not fetched yet');
+  expect(search).toHaveBeenCalledTimes(1200);
 });

@@ -61,14 +61,14 @@ describe('a text document', () => {
       '10$^{-5}$$\\frac{a}{2}$',
     ],
     [
-      'what a change left, and the first form of what has several',
-      `<w:p><w:ins><w:r><w:t>new</w:t></w:r></w:ins><w:del><w:r><w:delText>old</w:delText></w:r></w:del>
+      'what is shown: not what was deleted or is hidden, and one form of what has several',
+      `<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>hidden</w:t></w:r><w:ins><w:r><w:t>new</w:t></w:r></w:ins><w:del><w:r><w:delText>old</w:delText></w:r></w:del>
        <mc:AlternateContent><mc:Choice><w:r><w:t>!</w:t></w:r></mc:Choice>
        <mc:Fallback><w:r><w:t>!</w:t></w:r></mc:Fallback></mc:AlternateContent></w:p>`,
       'new!',
     ],
     ['text, but no page marks in it', w('a &lt;!-- page 9 --&gt;'), 'a'],
-  ])('keeps its %s', (_, body, text) => {
+  ])('keeps %s', (_, body, text) => {
     expect(read(body)).toBe(`<!-- page 1 -->\n${text}\n`);
   });
 

@@ -3,6 +3,7 @@ export function pagedText(pages: readonly string[]): string {
   const marked = pages.map((page, index) => {
     const text = page
       .toWellFormed()
+      .replaceAll('\0', '\ufffd') // a file that holds one is taken for no text
       .replace(/<!-- page \d+ -->/g, '')
       .trim();
     return `<!-- page ${index + 1} -->\n${text}`.trimEnd();

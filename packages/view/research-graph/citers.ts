@@ -2,8 +2,9 @@
 export class Citers {
   readonly #byRecord = new Map<string, Set<string>>();
 
+  /** In an order that does not depend on what was added first. */
   of(record: string): readonly string[] {
-    return [...(this.#byRecord.get(record) ?? [])];
+    return [...(this.#byRecord.get(record) ?? [])].sort();
   }
 
   add(record: string, version: string): void {

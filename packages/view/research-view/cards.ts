@@ -5,15 +5,17 @@ import type { Entity } from '#view/research-graph';
 import { listEdges } from './edges.ts';
 import { filled } from './filled.ts';
 import { mapInTurns } from './keep.ts';
+import { filesOf } from './material-files.ts';
 import { viewNode } from './node.ts';
 import { observationView } from './observations.ts';
 import { summaryView } from './summary.ts';
-import { type ViewRoom, versionOf } from './view-room.ts';
+import { findOf, type ViewRoom, versionOf } from './view-room.ts';
 
 /** The part of the board that is computed from the records. */
 export type BoardLists = Omit<Board, 'protocol' | 'project' | 'revision' | 'view' | 'viewSaved'>;
 
 export function listCards(room: ViewRoom): BoardLists {
+  findFiles(room);
   const all = mapInTurns(findShown(room), ({ id }) => viewNode(room, id) ?? []).flat();
   const { live = [], deleted = [], supporting = [] } = Object.groupBy(all, placeOf);
   const nodes = live.sort((a, b) => byteOrder(a.createdAt, b.createdAt) || byteOrder(a.id, b.id));
@@ -35,15 +37,29 @@ export function listCards(room: ViewRoom): BoardLists {
   };
 }
 
+/** Asks for all files at once: to find a missing one takes a search through the whole workspace. */
+function findFiles(room: ViewRoom): void {
+  const { graph } = room.source;
+  room.keep('files', () => {
+    const versions = graph.entities('material', { includeRemoved: true }).map(newestOf);
+    const materials = versions.flatMap((version) => findOf(room, version, 'material') ?? []);
+    mapFetched(materials.flatMap(filesOf), ({ hash }) => room.source.isLocal(hash));
+  });
+}
+
 /** Reading copies and what people said belong to whatever they are about. */
 function findShown({ source: { graph } }: ViewRoom): readonly Entity[] {
   const entities = ['card', 'material'].flatMap((type) =>
     graph.entities(type, { includeRemoved: true }),
   );
-  return entities.filter(({ versions }) => {
-    const { derived, said } = graph.outline(versions.at(-1) ?? '') ?? {};
+  return entities.filter((entity) => {
+    const { derived, said } = graph.outline(newestOf(entity)) ?? {};
     return !derived && !said;
   });
+}
+
+function newestOf({ versions }: Entity): string {
+  return versions.at(-1) ?? '';
 }
 
 function placeOf(node: BoardNode): 'live' | 'deleted' | 'supporting' {

@@ -29,7 +29,6 @@ function readPlan(room: ViewRoom, version: string): Plan[] {
   if (!task || !first) return [];
   const runs = ['execution-start', 'execution-end']
     .flatMap((type) => currentCiters(room, version, { type, as: 'task' }))
-    .sort(byteOrder)
     .flatMap((run) => readRun(room, run))
     .sort((a, b) => byteOrder(a.time, b.time));
   const createdAt = room.source.record(first).time;

@@ -1,6 +1,7 @@
 import type { BigIntStats } from 'node:fs';
 import { join } from 'node:path';
 import { failure } from '#base/failure';
+import { createLimitedQueue } from '#base/limited-queue';
 import { LruMap } from '#base/lru-map';
 import { remember } from '#base/remember';
 import { Journal } from '#system/journal';
@@ -23,6 +24,8 @@ export class KnownFiles {
   /** Data sets take minutes to read, so large files stay known from one opening to the next. */
   readonly #journal: Journal<KnownFile>;
   #earlier: Promise<ReadonlyMap<string, FileIdentity>> | undefined;
+  /** Few at a time: whoever only asks whether a file is there need not wait for all of them. */
+  readonly #inTurn = createLimitedQueue(8);
 
   constructor(directory: string) {
     this.#journal = new Journal(join(directory, '.sylvent/state/files.jsonl'));
@@ -46,18 +49,19 @@ export class KnownFiles {
   /** The time of the last change of status tells even a write of equal length that kept the date. */
   #read(file: string, { dev, ino, size, mtimeNs, ctimeNs, ctimeMs }: BigIntStats) {
     const isSettled = Date.now() - Number(ctimeMs) > clockStepMs;
-    if (!isSettled) return identity(file); // the next write may bear the same time
+    const identify = () => this.#inTurn(() => identity(file));
+    if (!isSettled) return identify(); // the next write may bear the same time
     const stamp = `${dev}:${ino}:${size}:${mtimeNs}:${ctimeNs}`;
     return remember(this.#identities, stamp, () =>
-      size < largeFileBytes ? identity(file) : this.#readLarge(file, stamp),
+      size < largeFileBytes ? identify() : this.#readLarge(stamp, identify),
     );
   }
 
-  async #readLarge(file: string, stamp: string): Promise<FileIdentity> {
+  async #readLarge(stamp: string, identify: () => Promise<FileIdentity>): Promise<FileIdentity> {
     this.#earlier ??= this.#readJournal();
     const known = (await this.#earlier).get(stamp);
     if (known) return known;
-    const found = await identity(file);
+    const found = await identify();
     await this.#journal.append([[stamp, found]]).catch(() => {}); // then it is read again
     return found;
   }

@@ -86,7 +86,7 @@ class TextReader {
 
   #readText(element: XmlElement): string {
     const { name, attributes } = element;
-    if (unshown.has(name)) return '';
+    if (unshown.has(name) || isHidden(element)) return '';
     switch (name) {
       case 'w:t':
         return element.children.join('');
@@ -125,6 +125,11 @@ class TextReader {
     this.#notes.push(`[^${number}]: ${this.#source.notes?.get(id) ?? ''}`);
     return `[^${number}]`;
   }
+}
+
+function isHidden(run: XmlElement): boolean {
+  const mark = find(run, 'w:rPr', 'w:vanish');
+  return mark !== undefined && !['0', 'false', 'off'].includes(mark.attributes['w:val'] ?? '');
 }
 
 /** Properties, deleted text, the commands of fields, and second forms of what is there already. */
