@@ -4,7 +4,7 @@ import { isRecordFormat, standardTypes } from '#yarex4/format';
 import type { YarexRepository } from '#yarex4/repository';
 import type { Revision, YarexRecord } from '#yarex4/types';
 import { CommitLog } from './history/commit-log.ts';
-import { readRecords } from './history/read-records.ts';
+import { blobsOf, readRecords } from './history/read-records.ts';
 import type { WalkedCommit } from './history/walk-commits.ts';
 
 export interface HistoryVersion {
@@ -82,7 +82,7 @@ export class YarexHistory {
       this.#commitTimes.set(replaceHash(revision, hash), time);
     }
     const versions = new Map(Array.from(changed, (id) => [id, this.#log.versionsOf(id)]));
-    const records = await readRecords(this.#core, [...versions.values()].flat());
+    const records = await readRecords(this.#core, blobsOf([...versions.values()].flat()));
     const entries = new Map(anew ? [] : this.#entries);
     for (const [id, changes] of versions) {
       const list: HistoryVersion[] = [];

@@ -1,6 +1,6 @@
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { YarexRepository } from '#yarex4/repository';
 import { Project } from '#yarex4/repository/fixture';
 import { YarexObjects } from './file-index.ts';
@@ -217,6 +217,18 @@ test('records written at the same time all arrive', async () => {
     { title: '新的标题', provisional: true },
     ...works,
   ]);
+});
+
+test('a commit that somebody makes in a terminal meanwhile costs no turn', async () => {
+  const { project, store } = await createStore();
+  vi.spyOn(store.core, 'saveConversationData').mockImplementationOnce(async () => {
+    await project.type('commit', '-q', '--allow-empty', '-m', 'mine');
+    throw new Error('HEAD has moved');
+  });
+  const message = await store.write(say('x'.repeat(600_000)));
+  const names = Object.keys(await project.files()).filter((name) => name.startsWith('uploads/'));
+  expect(names).toEqual([`uploads/.internal/messages/${message.slice(0, 12)}-request.md`]);
+  expect(store.has(message)).toBe(true);
 });
 
 describe('a generated title', () => {

@@ -10,7 +10,11 @@ import type { YarexRepository } from '#yarex4/repository';
 import type { Context, FileTarget, Manifest, Revision } from '#yarex4/types';
 import { stripUndefined } from './documents.ts';
 import type { YarexObjects } from './file-index.ts';
-import type { ConversationWrite, WritingRoom } from './host-store/conversation-write.ts';
+import type {
+  ConversationWrite,
+  RecordToWrite,
+  WritingRoom,
+} from './host-store/conversation-write.ts';
 import { placeInWorkspace } from './host-store/document-files.ts';
 import { readExecutorId } from './host-store/executor-id.ts';
 import { fitConversation, fitTurn } from './host-store/fit-document.ts';
@@ -25,7 +29,7 @@ import { withLongParts } from './host-store/long-parts.ts';
 import { TemporaryTurns } from './host-store/temporary-turns.ts';
 import type { TranscriptTools } from './host-store/transcript-tools.ts';
 import { withWholeCharacters } from './host-store/whole-characters.ts';
-import { writers } from './host-store/writers.ts';
+import { type Writer, writers } from './host-store/writers.ts';
 
 export { compactTranscriptView } from './host-store/compact-transcript.ts';
 export type * from './host-store/host-record.ts';
@@ -180,16 +184,26 @@ export class YarexHostStore {
     const allCites = [...cites, ...(yarexCites as Cite[])];
     const record = { id, author, time, cites: allCites, body: body as never };
     // One after the other, for each begins with the documents as the one before left them.
-    return this.#enqueue(async () => {
-      if (this.has(id)) return id;
-      const written = await writeRecord(await this.#openRoom(), record);
-      if (await this.#keep(written)) this.onLocalWrite(written.id);
-      return written.id;
-    });
+    return this.#enqueue(async () => (this.has(id) ? id : this.#store(writeRecord, record)));
   }
 
-  async #openRoom(): Promise<WritingRoom> {
-    const { conversations } = await this.core.context(await this.core.git.revision());
+  /** Once more when somebody commits in a terminal meanwhile: that must not cost anyone a turn. */
+  async #store(writeRecord: Writer, record: RecordToWrite<never>): Promise<string> {
+    for (let { id } = record, tries = 5; ; tries--) {
+      const head = await this.core.git.revision();
+      const written = await writeRecord(await this.#openRoom(head), { ...record, id });
+      id = written.id;
+      try {
+        if (await this.#keep(written)) this.onLocalWrite(id);
+        return id;
+      } catch (error) {
+        if (tries === 1 || (await this.core.git.revision()) === head) throw error;
+      }
+    }
+  }
+
+  async #openRoom(head: Revision | null): Promise<WritingRoom> {
+    const { conversations } = await this.core.context(head);
     return {
       conversations,
       temporary: this.#temporary,

@@ -98,8 +98,8 @@ export class ProjectActivity {
 
   async #readRecords(changes: readonly BatchChange[]): Promise<Records> {
     const blobs = changes.flatMap(({ before, after }) => [before, after]);
-    const files = blobs.map((after) => ({ after, mode: '100644' }));
-    const records = await readRecords(this.#research.core, files);
+    const present = blobs.filter((blob) => blob !== null);
+    const records = await readRecords(this.#research.core, present);
     return new Map(records.entries().filter(([, record]) => isShown(record)));
   }
 }

@@ -33,7 +33,7 @@ export function readable(markdown: string | null | undefined): string {
   return (markdown ?? '')
     .replace(/!?\[([^[\]]*)\]\((?:[^()]|\([^()]*\))*\)/g, '$1')
     .replace(/\b(?:qel|yarex):[\w/.~-]*/g, '')
-    .replace(/\[?\b[\w=]*[0-9a-f]{16}\b\]?/g, '')
+    .replace(/\[?(?<![\w=])[\w=]*[0-9a-f]{16}\b\]?/g, '')
     .replace(/[`*~#>|$]/g, '')
     .replace(/(?<![\p{L}\p{N}_])_+|(?<!_)_+(?![\p{L}\p{N}_])/gu, '') // those of `final_loss` stay
     .replace(/[(（]\s*[)）]/g, '');

@@ -9,20 +9,18 @@ type Core = Pick<YarexRepository, 'git' | 'documents'>;
 /** The records in these blobs; git is asked for those that nobody has read yet. */
 export async function readRecords(
   { git, documents }: Core,
-  changes: readonly Pick<RecordChange, 'after' | 'mode'>[],
+  oids: Iterable<string>,
 ): Promise<Map<string, YarexRecord>> {
   const records = new Map<string, YarexRecord>();
   const unread = new Set<string>();
-  for (const { after: oid, mode } of changes) {
-    if (!oid) continue;
-    assertRegular(mode === '100644' || mode === '100755');
+  for (const oid of oids) {
     const known = documents.find(oid);
     if (known) records.set(oid, known as YarexRecord);
     else unread.add(oid);
   }
   const sizes = await git.sizes(unread);
   for (const { type, size } of sizes.values()) {
-    assertRegular(type === 'blob');
+    if (type !== 'blob') throw irregular();
     if (size > metadataLimitBytes) {
       throw failure('L_RESOURCE_LIMIT', '历史研究元数据超过 8 MiB 读取预算。');
     }
@@ -34,8 +32,17 @@ export async function readRecords(
   return records;
 }
 
-function assertRegular(regular: boolean): void {
-  if (!regular) throw failure('E_PATH', '历史研究对象不是普通文件。');
+/** The blobs that changes left; fails where one is a link. */
+export function blobsOf(changes: readonly RecordChange[]): string[] {
+  return changes.flatMap(({ after, mode }) => {
+    if (!after) return [];
+    if (mode !== '100644' && mode !== '100755') throw irregular();
+    return after;
+  });
+}
+
+function irregular() {
+  return failure('E_PATH', '历史研究对象不是普通文件。');
 }
 
 /**

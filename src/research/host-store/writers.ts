@@ -7,7 +7,7 @@ import { writePaperWork } from './paper-work.ts';
 import { writeTurn } from './turn.ts';
 
 /** `never`: each takes the body of its own type, which the conversation engine answers for. */
-type Writer = (
+export type Writer = (
   room: WritingRoom,
   record: RecordToWrite<never>,
 ) => ConversationWrite | Promise<ConversationWrite>;
