@@ -200,10 +200,11 @@ export class Git extends GitProgram {
     { message, expectedHead: parent }: { message: string; expectedHead: string | null },
   ): Promise<Revision> {
     const format = await this.objectFormat();
-    if ((await this.tip()) !== parent) {
-      throw failure('E_CONCURRENT', 'Git 版本已变化，本次文件保留为未提交状态，请重新检查。');
-    }
-    const made = await commitNames(this, names, { message, parent, userIndex: this.#userIndex });
+    if ((await this.tip()) !== parent) throw moved();
+    const options = { message, parent, userIndex: this.#userIndex };
+    const made = await commitNames(this, names, options).catch(async (cause) => {
+      throw (await this.tip()) === parent ? cause : moved(cause);
+    });
     if (made && parent) this.#ancestors.set(`${parent}\0${made}`, true);
     return `git:${format}:${made ?? parent}`;
   }
@@ -226,6 +227,11 @@ export class Git extends GitProgram {
     this.#trees.set(commit, tree);
     return tree;
   }
+}
+
+function moved(cause?: unknown) {
+  const message = 'Git 版本已变化，本次文件保留为未提交状态，请重新检查。';
+  return failure('E_CONCURRENT', message, { cause });
 }
 
 /** As variables, for those that the user has set would win over `user.name`. */

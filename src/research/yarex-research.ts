@@ -1,4 +1,4 @@
-import { failure } from '#base/failure';
+import { codeOf, failure } from '#base/failure';
 import { createSerialQueue } from '#base/serial-queue';
 import type { Board } from '#view/board';
 import type { Author, ProjectedRecord } from '#view/projected-record';

@@ -14,7 +14,9 @@ export async function findChanges(
   names: readonly string[],
   { readTip, userIndex, inPassing }: ChangesOptions,
 ): Promise<string[]> {
-  const listed = await readStatus(git, names, inPassing ? { GIT_OPTIONAL_LOCKS: '0' } : {});
+  const look = () => readStatus(git, names, { GIT_OPTIONAL_LOCKS: '0' });
+  // On a full disk git cannot note what it saw, and says nothing at all.
+  const listed = await (inPassing ? look() : readStatus(git, names).catch(look));
   if (listed.length === 0) return [];
   const tip = await readTip();
   const suspects = listed.length <= 100 ? listed : names; // more may not fit a command line

@@ -37,10 +37,19 @@ export function commitNames(
     const made = git.commitTree(tree, { parents: parent ? [parent] : [], message });
     // Starting git takes longest: this one starts now, and waits for the name of the commit.
     const input = made.then((hash) => `update HEAD ${hash} ${parent ?? '0'.repeat(hash.length)}\n`);
-    await git.run(['update-ref', '--stdin'], { input });
+    // A commit that somebody makes from the old index would take back what this one brings.
+    const release = await insist(() => userIndex.lock());
+    let isUpToDate = false;
+    try {
+      await git.run(['update-ref', '--stdin'], { input });
+      const commit = await made;
+      if (release) isUpToDate = await userIndex.replace({ index, copied, names, commit });
+    } finally {
+      await release?.();
+    }
     const commit = await made;
-    const replaced = copied && (await userIndex.replaceBy(index, commit));
-    if (!replaced) await updatePatiently(userIndex, names, commit);
+    // The commit has landed: where the index stays locked, `findChanges` mends it later.
+    if (!isUpToDate) await insist(() => userIndex.update(names, commit));
     return commit;
   });
 }
@@ -65,10 +74,11 @@ async function stage(git: GitProgram, names: readonly string[], env: NodeJS.Proc
   await run(other, ['-c', 'core.preloadIndex=false', 'add', '-A', ...fromInput]);
 }
 
-/** The commit has landed: where the index stays locked, `findChanges` mends it later. */
-async function updatePatiently(userIndex: UserIndex, names: readonly string[], commit: string) {
+async function insist<Result>(task: () => Promise<Result>): Promise<Result> {
   for (const wait of [100, 200, 300]) {
-    if (await userIndex.update(names, commit)) return;
+    const result = await task();
+    if (result) return result;
     await sleep(wait);
   }
+  return task();
 }

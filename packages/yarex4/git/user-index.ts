@@ -1,6 +1,22 @@
-import { link, open, rename, rm } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { copyFile, link, open, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { codeOf } from '#base/failure';
+import { thisProcess } from '#system/process-identity';
+import { json } from '#yarex4/format';
+import { safePath } from '#yarex4/safe-path';
 import { fromInput, type GitProgram } from './program.ts';
+
+interface Replacement {
+  /** An index that holds the commit, if it was copied from the user's; else it is free for use. */
+  readonly index: string;
+  readonly copied: boolean;
+  readonly names: readonly string[];
+  readonly commit: string;
+}
+
+/** What a lock of ours is a link to: by this it is known again when it was left behind. */
+export const lockMark = 'index-lock-';
 
 /**
  * The user's index, and the commit that it is known to hold exactly. As long as nothing else is
@@ -34,33 +50,61 @@ export class UserIndex {
     return false;
   }
 
-  /** Puts the copy, which now holds `commit`, in its place, unless that was changed meanwhile. */
-  async replaceBy(file: string, commit: string): Promise<boolean> {
+  /** Keeps other commands of git out until the result is called; null while one is at work. */
+  async lock(): Promise<(() => Promise<void>) | null> {
     const lock = `${this.#file}.lock`;
+    const mark = await safePath(
+      this.#git.directory,
+      `.sylvent/staging/${lockMark}${randomUUID()}`,
+      {
+        parents: true,
+      },
+    );
+    await writeFile(mark, json(thisProcess()));
+    const release = async () => {
+      await rm(lock, { force: true });
+      await rm(mark, { force: true });
+    };
     try {
-      await link(file, lock); // taken as git takes it: the later of two fails
-    } catch {
-      return false;
+      await link(mark, lock); // taken as git takes it: the later of two fails
+      return release;
+    } catch (error) {
+      await rm(mark, { force: true });
+      // A linked work tree has its index elsewhere, and some file systems have no links.
+      return codeOf(error) === 'EEXIST' ? null : async () => {};
     }
-    try {
-      const [before, checksum] = await Promise.all([this.#file, file].map(readChecksum));
-      if (checksum && before === this.#known?.checksum) {
-        await rename(lock, this.#file);
-        this.#known = { commit, checksum };
-        return true;
-      }
-    } catch {
-      // on Windows another program may hold the index open
-    }
-    await rm(lock, { force: true });
-    return false;
   }
 
-  /** Updates these names only: what else is staged stays staged. */
-  async update(names: readonly string[], commit: string): Promise<boolean> {
+  /**
+   * Brings the locked index up to a commit of these names: by the one that was made for it, unless
+   * the user's was changed meanwhile; whatever else is staged stays staged.
+   */
+  async replace({ index, copied, names, commit }: Replacement): Promise<boolean> {
+    try {
+      const checksum = await readChecksum(index);
+      const isSame =
+        copied && checksum && (await readChecksum(this.#file)) === this.#known?.checksum;
+      if (!isSame) {
+        await copyFile(this.#file, index);
+        if (!(await this.update(names, commit, { GIT_INDEX_FILE: index }))) return false;
+      }
+      await rename(index, this.#file);
+      if (isSame) this.#known = { commit, checksum };
+      return true;
+    } catch {
+      return false; // there is none yet, or on Windows another program holds it open
+    }
+  }
+
+  /** Updates these names only. */
+  async update(
+    names: readonly string[],
+    commit: string,
+    env?: NodeJS.ProcessEnv,
+  ): Promise<boolean> {
     if (names.length === 0) return true; // git would take none for all
     try {
-      await this.#git.run(['reset', '-q', ...fromInput, commit], { input: names.join('\0') });
+      await this.#git.run(['reset', '-q', ...fromInput, commit], { input: names.join('\0'), env });
       return true;
     } catch {
       return false; // locked by another program

@@ -1,5 +1,8 @@
 import { spawnSync } from 'node:child_process';
+import { link, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { thisProcess } from '#system/process-identity';
 import { recordPath } from '#yarex4/format';
 import { card, Project } from './fixture.ts';
 
@@ -49,6 +52,23 @@ describe('after a program was killed in the middle of a change', () => {
     const again = await project.open();
     expect(await project.files()).toEqual(before);
     await again.create('card', card('三'));
+  });
+
+  test.each([
+    ['its lock of the index goes', true],
+    ['that of a command of git stays', false],
+  ])('%s', async (_, isOurs) => {
+    const project = await Project.create();
+    await project.init();
+    const { pid } = spawnSync('git', ['--version']);
+    const mark = '.sylvent/staging/index-lock-1';
+    await project.write(mark, JSON.stringify({ ...thisProcess(), pid }));
+    const lock = join(project.directory, '.git/index.lock');
+    if (isOurs) await link(join(project.directory, mark), lock);
+    else await writeFile(lock, '');
+    await project.open();
+    const found = await stat(lock).catch(() => null);
+    expect(found === null).toBe(isOurs);
   });
 
   test('a commit that stood stays', async () => {

@@ -1,8 +1,9 @@
-import { lstat, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { lstat, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { nothingIfMissing } from '#system/nothing-if-missing';
 import { isGone } from '#system/process-identity';
 import type { Git } from '#yarex4/git';
+import { lockMark } from '#yarex4/git/user-index';
 import { safePath } from '#yarex4/safe-path';
 import { storeFolder, writerFile } from './file-changes.ts';
 import { lockName } from './write-lock.ts';
@@ -18,8 +19,19 @@ export async function recoverWrites(git: Git): Promise<void> {
     const store = join(staging, name);
     if (await isAbandoned(join(store, writerFile))) await undo(git, store);
   }
+  for (const name of names.filter((each) => each.startsWith(lockMark))) {
+    if (await isAbandoned(join(staging, name))) await unlockIndex(git, join(staging, name));
+  }
   const lock = join(git.directory, lockName);
   if (await isAbandoned(lock)) await rm(lock, { force: true });
+}
+
+/** Removes the lock of the user's index if it is ours, and not that of a command of git. */
+async function unlockIndex(git: Git, mark: string): Promise<void> {
+  const lock = join(git.directory, '.git/index.lock');
+  const [ours, found] = await Promise.all([stat(mark), stat(lock).catch(nothingIfMissing)]);
+  if (found?.ino === ours.ino && found.dev === ours.dev) await rm(lock, { force: true });
+  await rm(mark, { force: true });
 }
 
 async function undo(git: Git, store: string): Promise<void> {
