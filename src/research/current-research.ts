@@ -11,8 +11,8 @@ import { Projector } from './current-research/projector.ts';
 import { ResearchReader } from './current-research/reader.ts';
 import { Revisions } from './current-research/revisions.ts';
 import { ResearchState } from './current-research/state.ts';
-import { FileFacts } from './file-facts.ts';
-import { YarexObjects } from './file-index.ts';
+import { FileFacts } from './files/file-facts.ts';
+import { YarexObjects } from './files/file-index.ts';
 import { YarexHistory } from './history.ts';
 
 interface Sources {

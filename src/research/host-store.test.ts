@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import type { YarexRepository } from '#yarex4/repository';
 import { Project } from '#yarex4/repository/fixture';
-import { YarexObjects } from './file-index.ts';
+import { YarexObjects } from './files/file-index.ts';
 import {
   type HostRecordInput,
   type StoreOptions,

@@ -8,8 +8,7 @@ import type { Cite, ProjectedRecord } from '#view/projected-record';
 import type { YarexGraph } from '#view/research-graph';
 import type { YarexRepository } from '#yarex4/repository';
 import type { Context, FileTarget, Manifest, Revision } from '#yarex4/types';
-import { stripUndefined } from './documents.ts';
-import type { YarexObjects } from './file-index.ts';
+import type { YarexObjects } from './files/file-index.ts';
 import type {
   ConversationWrite,
   RecordToWrite,
@@ -30,6 +29,7 @@ import { TemporaryTurns } from './host-store/temporary-turns.ts';
 import type { TranscriptTools } from './host-store/transcript-tools.ts';
 import { withWholeCharacters } from './host-store/whole-characters.ts';
 import { type Writer, writers } from './host-store/writers.ts';
+import { stripUndefined } from './records/documents.ts';
 
 export { compactTranscriptView } from './host-store/compact-transcript.ts';
 export type * from './host-store/host-record.ts';

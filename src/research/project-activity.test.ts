@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import type { RepositoryChanges } from '#yarex4/repository';
 import { card, Project } from '#yarex4/repository/fixture';
-import { activityMessage } from './activity-message.ts';
 import { YarexHistory } from './history.ts';
 import type { BatchView } from './project-activity/describe.ts';
 import { type ActivityPage, ProjectActivity } from './project-activity.ts';
+import { activityMessage } from './records/activity-message.ts';
 
 const human = { kind: 'human', name: '林' };
 const agent = { kind: 'agent', name: 'codex', for: '林', activity: randomUUID() };

@@ -3,7 +3,7 @@ import type { Entity, YarexGraph } from '#view/research-graph';
 import type { ResearchView } from '#view/research-view';
 import type { ApplyOptions, RepositoryChanges, YarexRepository } from '#yarex4/repository';
 import type { Canvas, Context, RecordTarget, Revision, YarexRecord } from '#yarex4/types';
-import type { YarexObjects } from './file-index.ts';
+import type { YarexObjects } from './files/file-index.ts';
 
 /**
  * What the operations on a research work with: its newest projection, and the one way to change it.

@@ -7,23 +7,23 @@ import type { ResearchView } from '#view/research-view';
 import { splitHandle } from '#view/version-handle';
 import type { RepositoryChanges, YarexRepository } from '#yarex4/repository';
 import type { Canvas, Context, RecordTarget, Revision, YarexRecord } from '#yarex4/types';
-import { assess, echoesOwnSource } from './assessments.ts';
-import { addCard, updateCard } from './cards.ts';
+import { assess, echoesOwnSource } from './changes/assessments.ts';
+import { addCard, updateCard } from './changes/cards.ts';
+import { CanvasLayout, type LayoutChange } from './changes/layout.ts';
+import { addMaterial } from './changes/materials.ts';
+import { addObservation } from './changes/observations.ts';
+import { readPlugins, setPlugins } from './changes/plugins.ts';
+import { relateRaw, updateRelation } from './changes/relations.ts';
+import { type Removal, removeMany, restoreMany } from './changes/removal.ts';
 import { CurrentResearch } from './current-research.ts';
 import type { DocumentReaders } from './document-readers.ts';
-import type { YarexObjects } from './file-index.ts';
+import type { YarexObjects } from './files/file-index.ts';
+import { provideNode, provideReadingCopy } from './files/inputs.ts';
 import type { YarexHistory } from './history.ts';
 import { type TranscriptTools, YarexHostStore } from './host-store.ts';
-import { provideNode, provideReadingCopy } from './inputs.ts';
-import { CanvasLayout, type LayoutChange } from './layout.ts';
-import { linkCites, normalizeLinks } from './links.ts';
-import { addMaterial } from './materials.ts';
-import { addObservation } from './observations.ts';
-import { readPlugins, setPlugins } from './plugins.ts';
-import { relateRaw, updateRelation } from './relations.ts';
-import { type Removal, removeMany, restoreMany } from './removal.ts';
+import { linkCites, normalizeLinks } from './records/links.ts';
+import { saveRecord } from './records/save-record.ts';
 import type { CommitOptions, ResearchRoom, SavedRecord, SaveOptions } from './research-room.ts';
-import { saveRecord } from './save-record.ts';
 import { CanvasLists } from './yarex-research/canvas-lists.ts';
 import { type Account, researchIdentity } from './yarex-research/identity.ts';
 import { nameRecord } from './yarex-research/name-record.ts';
@@ -196,8 +196,10 @@ export class YarexResearch implements ResearchRoom {
   }
 
   async commit(changes: RepositoryChanges, options: CommitOptions): Promise<Revision> {
-    const applying = this.core.apply(changes, { ...options, expectedRevision: this.head });
-    const { revision } = await applying.catch((error) => {
+    const apply = () => this.core.apply(changes, { ...options, expectedRevision: this.head });
+    const { revision } = await apply().catch((error) => {
+      // Someone has committed in a terminal meanwhile, which need not concern the research.
+      if (codeOf(error) === 'E_CONCURRENT') return apply();
       throw nameRecord(error, { changes, records: this.context.records });
     });
     await this.#current.state.followCommit(revision);

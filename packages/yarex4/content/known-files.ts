@@ -6,6 +6,7 @@ import { LruMap } from '#base/lru-map';
 import { remember } from '#base/remember';
 import { Journal } from '#system/journal';
 import { nothingIfMissing } from '#system/nothing-if-missing';
+import { readStats } from '#system/read-stats';
 import {
   type Comparison,
   compareFile,
@@ -14,7 +15,6 @@ import {
   pointerLimitBytes,
 } from '#yarex4/file-identity';
 import type { FileIdentity } from '#yarex4/types';
-import { readStats } from './read-stats.ts';
 
 type KnownFile = readonly [stamp: string, identity: FileIdentity];
 

@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readStats } from '#system/read-stats';
 import { skippedFolders } from '#yarex4/skipped-folders';
-import { readStats } from './read-stats.ts';
 import type { Visit } from './size-index.ts';
 
 /** Visits every file of a workspace by its path, in the order in which the folders list them. */

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runLimited } from '#base/run-limited';
 import { Journal } from '#system/journal';
-import { readStats } from '#yarex4/content/read-stats';
+import { readStats } from '#system/read-stats';
 import { freezeDeep } from '#yarex4/freeze';
 import type { TreeEntry } from '#yarex4/git';
 import { metadataLimitBytes } from '#yarex4/safe-path';

@@ -1,5 +1,5 @@
-import type { YarexObjects } from '#research/file-index';
-import { projectRecord } from '#research/projection';
+import type { YarexObjects } from '#research/files/file-index';
+import { projectRecord } from '#research/records/projection';
 import type { Author, ProjectedRecord } from '#view/projected-record';
 import type { Revision, YarexRecord } from '#yarex4/types';
 

@@ -1,6 +1,6 @@
 import type { Derived } from '#base/derived';
 import { failure } from '#base/failure';
-import type { FileFacts } from '#research/file-facts';
+import type { FileFacts } from '#research/files/file-facts';
 import type { Point, QuoteState } from '#view/board';
 import type { ProjectedRecord } from '#view/projected-record';
 import type { YarexGraph } from '#view/research-graph';

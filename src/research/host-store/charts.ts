@@ -1,5 +1,5 @@
 import { englishFilename, englishSlug } from '#core/workfiles/slugs';
-import { numberedPath } from '#research/documents';
+import { numberedPath } from '#research/records/documents';
 import { officeMediaTypes } from '#rules/file-kinds';
 import type { FileTarget, JsonObject } from '#yarex4/types';
 import type { Conversations } from './conversation-write.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { attribution, legacyAuthorFromActor } from '#research/authors';
+import { attribution, legacyAuthorFromActor } from '#research/records/authors';
 import type { Author } from '#view/projected-record';
 import { hexOf } from '#yarex4/file-identity';
 import { conversationIdPattern } from '#yarex4/format';

@@ -1,7 +1,7 @@
 import { cutText } from '#base/cut-text';
 import type { ObjectStore } from '#core/object-store';
 import { isHash } from '#core/record-values';
-import type { YarexObjects } from '#research/file-index';
+import type { YarexObjects } from '#research/files/file-index';
 import type { FileTarget, Reference } from '#yarex4/types';
 
 export interface FilePlaces {

@@ -1,4 +1,4 @@
-import type { YarexObjects } from '#research/file-index';
+import type { YarexObjects } from '#research/files/file-index';
 import { hexOf } from '#yarex4/file-identity';
 import type { FileTarget, Turn } from '#yarex4/types';
 import type { StoredChart } from './charts.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { actorFromLegacyAuthor, legacyAuthorFromActor } from '#research/authors';
+import { actorFromLegacyAuthor, legacyAuthorFromActor } from '#research/records/authors';
 import { rootOf } from '#view/version-handle';
 import { conversationIdPattern, turnIdPattern } from '#yarex4/format';
 import type { JsonObject, Turn } from '#yarex4/types';

@@ -1,5 +1,5 @@
 import { failure } from '#base/failure';
-import { actorFromLegacyAuthor, legacyAuthorFromActor } from '#research/authors';
+import { actorFromLegacyAuthor, legacyAuthorFromActor } from '#research/records/authors';
 import type { Cite } from '#view/projected-record';
 import { turnIdPattern } from '#yarex4/format';
 import type { Actor, FileTarget, Turn } from '#yarex4/types';

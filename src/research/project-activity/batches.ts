@@ -1,6 +1,6 @@
 import { cutText } from '#base/cut-text';
-import { type ActivityActor, readActivity } from '#research/activity-message';
 import type { RecordChange, WalkedCommit } from '#research/history/walk-commits';
+import { type ActivityActor, readActivity } from '#research/records/activity-message';
 
 /** What one actor changed in one request, one turn or one commit. */
 export interface Batch {

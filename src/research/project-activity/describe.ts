@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { cutText } from '#base/cut-text';
 import { isText } from '#core/record-values';
-import { type ActivityActor, readActor } from '#research/activity-message';
-import { extensionOf } from '#research/projection/extension';
+import { type ActivityActor, readActor } from '#research/records/activity-message';
+import { extensionOf } from '#research/records/projection/extension';
 import type { YarexRecord } from '#yarex4/types';
 import type { Batch, BatchChange } from './batches.ts';
 

@@ -3,7 +3,7 @@ import { chmod, copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { basename, parse } from 'node:path/posix';
 import { exists } from '#core/files';
-import { numberedPath } from '#research/documents';
+import { numberedPath } from '#research/records/documents';
 import type { ResearchRoom } from '#research/research-room';
 import { sanitizeRelativeArtifactPath, sanitizeWorkingName } from '#research/working-names';
 import { digestFile } from '#system/digest';

@@ -12,7 +12,8 @@ export function nameRecord(
 ): unknown {
   const { issues = [] } = Object(error) as { issues?: readonly Issue[] };
   const record = records.get(issues[0]?.record ?? '');
-  if (!record || changes.records?.some(({ id }) => id === record.id)) return error;
+  const changed = [...(changes.records ?? []), ...(changes.replace ?? [])];
+  if (!record || changed.some(({ id }) => id === record.id)) return error;
   const message = `「${record.body.title || record.id}」：${messageOf(error)}`;
   return failure(codeOf(error) ?? 'E_FIELD', message, { issues, cause: error });
 }

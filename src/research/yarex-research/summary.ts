@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { failure } from '#base/failure';
 import { summaryBody } from '#core/summary-body';
-import { normalizeLinks } from '#research/links';
+import { normalizeLinks } from '#research/records/links';
 import type { ResearchRoom } from '#research/research-room';
 import type { SummaryMeta } from '#view/board';
 import type { Author } from '#view/projected-record';
