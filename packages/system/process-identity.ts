@@ -21,7 +21,8 @@ export function isGone({ pid, host, boot }: Partial<ProcessIdentity>): boolean {
   return hasRestarted || !isAlive(pid);
 }
 
-function isAlive(pid: number): boolean {
+export function isAlive(pid: number): boolean {
+  if (!Number.isSafeInteger(pid) || pid <= 0) return false; // 0 and below would ask for groups
   try {
     process.kill(pid, 0);
     return true;

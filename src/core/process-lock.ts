@@ -4,6 +4,7 @@ import { hostname } from 'node:os';
 import { dirname } from 'node:path';
 import { codeOf, failure } from '#base/failure';
 import { nothingIfMissing } from '#system/nothing-if-missing';
+import { isAlive } from '#system/process-identity';
 import { temporaryPath, writeSynced } from '#system/write-file';
 import { holderKind } from './launch.ts';
 
@@ -66,7 +67,7 @@ async function removeStale(file: string, { what, here }: { what: string; here: O
   const found = await readLock(file);
   if (found === null) return; // given back a moment ago
   const holder: Holder = JSON.parse(found);
-  if (processAlive(holder.pid) && (await isSameFolder(holder, here))) {
+  if (isAlive(holder.pid) && (await isSameFolder(holder, here))) {
     const { pid, since, kind = null } = holder;
     throw failure('E_LOCKED', `${what}正被进程 ${pid} 使用（自 ${since}）。`, {
       holder: { pid, since, kind },
@@ -93,16 +94,6 @@ async function isSameFolder({ owner, since }: Holder, here: Owner): Promise<bool
   return here.inode === 0 // file systems that number nothing
     ? owner.directory === here.directory
     : owner.device === here.device && owner.inode === here.inode;
-}
-
-function processAlive(pid: number): boolean {
-  if (!Number.isSafeInteger(pid) || pid <= 0) return false; // 0 and below would ask for groups
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return codeOf(error) === 'EPERM'; // it runs as another user
-  }
 }
 
 function lostRace(what: string): Error {

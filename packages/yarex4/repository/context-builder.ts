@@ -8,11 +8,11 @@ import type {
   Issue,
   Manifest,
   Revision,
-  StoredConversation,
   Turn,
   YarexRecord,
 } from '#yarex4/types';
 import { validateFormat } from '#yarex4/validate';
+import { ConversationDraft } from './conversation-draft.ts';
 import { inFileOrder } from './file-order.ts';
 import { parseMetadataPath } from './metadata-paths.ts';
 
@@ -21,16 +21,14 @@ export class ContextBuilder {
   #manifest: Manifest | undefined;
   readonly #records: Map<string, YarexRecord>;
   readonly #canvases: Map<string, Canvas>;
-  readonly #conversations: Map<string, StoredConversation>;
-  /** The conversations of which this builder has its own list of turns. */
-  readonly #opened = new Map<string, Conversation>();
+  readonly #conversations: ConversationDraft;
   #issues: Issue[];
 
   constructor(base?: Context) {
     this.#manifest = base?.manifest;
     this.#records = new Map(base?.records);
     this.#canvases = new Map(base?.canvases);
-    this.#conversations = new Map(base?.conversations);
+    this.#conversations = new ConversationDraft(base?.conversations);
     this.#issues = [...(base?.issues ?? [])];
   }
 
@@ -41,8 +39,8 @@ export class ContextBuilder {
     if (folder === 'records') this.#records.delete(id);
     else if (folder === 'canvases') this.#canvases.delete(id);
     else if (!conversation) this.#manifest = undefined;
-    else if (turn) this.#conversation(conversation).turns.delete(turn);
-    else this.#conversation(conversation).meta = null;
+    else if (turn) this.#conversations.open(conversation).turns.delete(turn);
+    else this.#conversations.open(conversation).meta = null;
   }
 
   /** Takes in what `read` returns; a file that cannot be read or does not fit becomes an issue. */
@@ -60,15 +58,11 @@ export class ContextBuilder {
     if (!this.#manifest) {
       throw failure('E_FIELD', '仓库清单缺失或损坏，未将它视为空研究。', { issues });
     }
-    for (const [id, { meta, turns }] of this.#opened) {
-      if (meta || turns.size > 0) this.#conversations.set(id, { meta, turns: inFileOrder(turns) });
-      else this.#conversations.delete(id);
-    }
     return {
       manifest: this.#manifest,
       records: inFileOrder(this.#records),
       canvases: inFileOrder(this.#canvases),
-      conversations: inFileOrder(this.#conversations),
+      conversations: this.#conversations.finish(),
       issues,
       revision,
     };
@@ -85,31 +79,16 @@ export class ContextBuilder {
       const own = validateFormat(document as Turn);
       const fit = turnIdPattern.test(turn) && own.id === turn && own.conversation === conversation;
       assertIds(fit, '轮次文件名与对话或轮次 ID 不符。');
-      this.#conversation(conversation).turns.set(turn, own);
+      this.#conversations.open(conversation).turns.set(turn, own);
     } else if (conversation) {
       const own = validateFormat(document as ConversationMeta);
       const fit = conversationIdPattern.test(conversation) && own.id === conversation;
       assertIds(fit, '对话目录名与对话 ID 不符。');
-      this.#conversation(conversation).meta = own;
+      this.#conversations.open(conversation).meta = own;
     } else {
       this.#manifest = validateFormat(document as Manifest);
     }
   }
-
-  #conversation(id: string): Conversation {
-    let conversation = this.#opened.get(id);
-    if (!conversation) {
-      const { meta = null, turns } = this.#conversations.get(id) ?? {};
-      conversation = { meta, turns: new Map(turns) };
-      this.#opened.set(id, conversation);
-    }
-    return conversation;
-  }
-}
-
-interface Conversation {
-  meta: ConversationMeta | null;
-  readonly turns: Map<string, Turn>;
 }
 
 function assertIds(fit: boolean, message: string): void {

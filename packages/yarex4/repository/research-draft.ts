@@ -10,12 +10,12 @@ import type {
   Issue,
   Manifest,
   Revision,
-  StoredConversation,
   Turn,
   YarexDocument,
   YarexRecord,
 } from '#yarex4/types';
 import { validateFormat } from '#yarex4/validate';
+import { ConversationDraft } from './conversation-draft.ts';
 import { inFileOrder } from './file-order.ts';
 import { manifestPath } from './metadata-paths.ts';
 import { assertContinues } from './record-rules.ts';
@@ -83,9 +83,7 @@ class Drafting {
   #manifest: Manifest;
   readonly #records: Map<string, YarexRecord>;
   readonly #canvases: Map<string, Canvas>;
-  readonly #conversations: Map<string, StoredConversation>;
-  /** Conversations with turns of their own, for those of the context are shared. */
-  readonly #opened = new Map<string, { meta: ConversationMeta | null; turns: Map<string, Turn> }>();
+  readonly #conversations: ConversationDraft;
   readonly #documents = new Map<string, YarexDocument>();
   readonly #removed: string[] = [];
   readonly #recordIds: string[] = [];
@@ -96,13 +94,10 @@ class Drafting {
     this.#manifest = context.manifest;
     this.#records = new Map(context.records);
     this.#canvases = new Map(context.canvases);
-    this.#conversations = new Map(context.conversations);
+    this.#conversations = new ConversationDraft(context.conversations);
   }
 
   finish(): ResearchDraft {
-    for (const [id, { meta, turns }] of this.#opened) {
-      this.#conversations.set(id, { meta, turns: inFileOrder(turns) });
-    }
     const references = [...this.#documents.values()].flatMap((document) =>
       'refs' in document ? (document.refs ?? []) : [],
     );
@@ -111,7 +106,7 @@ class Drafting {
         manifest: this.#manifest,
         records: inFileOrder(this.#records),
         canvases: inFileOrder(this.#canvases),
-        conversations: inFileOrder(this.#conversations),
+        conversations: this.#conversations.finish(),
         issues: this.#issues,
         revision: null,
       },
@@ -193,23 +188,13 @@ class Drafting {
 
   putConversation(meta: ConversationMeta): void {
     const stored = this.#write(conversationPath(meta.id), meta);
-    this.#open(meta.id).meta = stored;
+    this.#conversations.open(meta.id).meta = stored;
   }
 
   putTurn(turn: Turn): void {
     assertTranscript(turn);
     const stored = this.#write(turnPath(turn.conversation, turn.id), turn);
-    this.#open(turn.conversation).turns.set(turn.id, withoutTranscript(stored));
-  }
-
-  #open(id: string) {
-    let conversation = this.#opened.get(id);
-    if (!conversation) {
-      const { meta = null, turns } = this.#conversations.get(id) ?? {};
-      conversation = { meta, turns: new Map(turns) };
-      this.#opened.set(id, conversation);
-    }
-    return conversation;
+    this.#conversations.open(turn.conversation).turns.set(turn.id, withoutTranscript(stored));
   }
 
   #write<Document extends YarexDocument>(path: string, document: Document): Document {
