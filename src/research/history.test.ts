@@ -120,6 +120,19 @@ describe('the versions of a record', () => {
     expect(await open()).toEqual({ [a]: ['one', 'other'] });
   });
 
+  test('of a shallow clone are all there once the rest is fetched', async () => {
+    const { project, core, write, commit } = await start();
+    await write(a, 'one');
+    await commit('one');
+    await write(a, 'two');
+    await commit('two');
+    await project.write('.git/shallow', await project.type('rev-parse', 'HEAD'));
+    const open = async () => read(core, new YarexHistory(core, { commitTimes: new Map() }));
+    expect(await open()).toEqual({ [a]: ['two'] });
+    await project.remove('.git/shallow');
+    expect(await open()).toEqual({ [a]: ['one', 'two'] });
+  });
+
   test('are read also where nothing can be written, and whatever git is set to', async () => {
     const { project, core, history, write, commit } = await start();
     await project.type('config', 'log.showRoot', 'false');

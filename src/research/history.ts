@@ -2,6 +2,7 @@ import { createSerialQueue } from '#base/serial-queue';
 import { versionHandle } from '#view/version-handle';
 import { isRecordFormat, standardTypes } from '#yarex4/format';
 import type { YarexRepository } from '#yarex4/repository';
+import { hashOf } from '#yarex4/revision-hash';
 import type { Revision, YarexRecord } from '#yarex4/types';
 import { CommitLog } from './history/commit-log.ts';
 import { blobsOf, readRecords } from './history/read-records.ts';
@@ -102,10 +103,6 @@ export class YarexHistory {
     }
     return entries;
   }
-}
-
-function hashOf(revision: Revision): string {
-  return revision.slice(revision.lastIndexOf(':') + 1);
 }
 
 /** The revision of another commit of the same repository. */

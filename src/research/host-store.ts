@@ -8,13 +8,13 @@ import type { Cite, ProjectedRecord } from '#view/projected-record';
 import type { YarexGraph } from '#view/research-graph';
 import type { YarexRepository } from '#yarex4/repository';
 import type { Context, FileTarget, Manifest, Revision } from '#yarex4/types';
+import { archive } from './files/archive.ts';
 import type { YarexObjects } from './files/file-index.ts';
 import type {
   ConversationWrite,
   RecordToWrite,
   WritingRoom,
 } from './host-store/conversation-write.ts';
-import { placeInWorkspace } from './host-store/document-files.ts';
 import { readExecutorId } from './host-store/executor-id.ts';
 import { fitConversation, fitTurn } from './host-store/fit-document.ts';
 import { type HostEntry, HostIndex, listDocuments, outlineOf } from './host-store/host-index.ts';
@@ -249,7 +249,7 @@ export class YarexHostStore {
     bytes: Uint8Array,
     { path, mediaType }: { path: string; mediaType: string },
   ): Promise<FileTarget> {
-    return placeInWorkspace(this.#objects, { bytes, path, mediaType });
+    return archive({ objects: this.#objects }, bytes, { preferredPath: path, mediaType });
   }
 
   async check(options?: Parameters<YarexRepository['check']>[0]) {

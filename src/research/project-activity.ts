@@ -1,6 +1,7 @@
 import { LruMap } from '#base/lru-map';
 import { isObject } from '#core/record-values';
 import { isRecordFormat } from '#yarex4/format';
+import { hashOf } from '#yarex4/revision-hash';
 import type { YarexRecord } from '#yarex4/types';
 import { readRecords } from './history/read-records.ts';
 import { indexedTypes } from './history.ts';
@@ -71,7 +72,7 @@ export class ProjectActivity {
     const tip = await core.git.revision();
     if (!tip) return wanted ? undefined : null;
     await history.read(tip);
-    const head = wanted ?? tip.slice(tip.lastIndexOf(':') + 1);
+    const head = wanted ?? hashOf(tip);
     return history.has(head) ? head : undefined;
   }
 

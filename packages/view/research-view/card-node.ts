@@ -1,3 +1,4 @@
+import { filled } from '#base/filled';
 import type { CardNode, CardVersion, NodeBase, SourceView } from '#view/board';
 import { assertionRoles } from '#view/content';
 import type { ProjectedCard, ProjectedRecord } from '#view/projected-record';
@@ -5,7 +6,6 @@ import type { Entity } from '#view/research-graph';
 import { assessmentsOf } from './assessments.ts';
 import { titleOf } from './description.ts';
 import { experimentOutcome } from './experiments.ts';
-import { filled } from './filled.ts';
 import { isPaper } from './reading-copy.ts';
 import { isRecordCite, type RecordCite, refViews } from './references.ts';
 import { findOf, findRecord, type ViewRoom, versionOf } from './view-room.ts';

@@ -1,9 +1,9 @@
 import { byteOrder } from '#base/byte-order';
 import { mapFetched } from '#base/fetched';
+import { filled } from '#base/filled';
 import type { Board, BoardNode, MaterialNode, ObservationNode, RefView } from '#view/board';
 import type { Entity } from '#view/research-graph';
 import { listEdges } from './edges.ts';
-import { filled } from './filled.ts';
 import { mapInTurns } from './keep.ts';
 import { filesOf } from './material-files.ts';
 import { viewNode } from './node.ts';

@@ -1,7 +1,7 @@
+import { filled } from '#base/filled';
 import type { RefView } from '#view/board';
 import { measureOf } from '#view/content';
 import { isProjected, type ProjectedRecord } from '#view/projected-record';
-import { filled } from './filled.ts';
 import type { Material } from './material-files.ts';
 import { isPaper } from './reading-copy.ts';
 import type { ViewRoom } from './view-room.ts';

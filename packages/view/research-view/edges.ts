@@ -1,6 +1,6 @@
+import { filled } from '#base/filled';
 import type { BoardEdge } from '#view/board';
 import { isProjected } from '#view/projected-record';
-import { filled } from './filled.ts';
 import { readPast, type ViewRoom } from './view-room.ts';
 
 export interface EdgeOptions {

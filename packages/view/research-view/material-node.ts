@@ -1,8 +1,8 @@
 import { mapFetched } from '#base/fetched';
+import { filled } from '#base/filled';
 import { sanitizeBibliography } from '#rules/bibliography';
 import type { MaterialNode, MaterialView } from '#view/board';
 import type { Entity } from '#view/research-graph';
-import { filled } from './filled.ts';
 import { filesOf, type Material, materialText } from './material-files.ts';
 import { readingCopy, summarizeCopy } from './reading-copy.ts';
 import { inUse } from './usage.ts';

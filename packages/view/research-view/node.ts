@@ -1,9 +1,9 @@
+import { filled } from '#base/filled';
 import type { BoardNode, NodeBase } from '#view/board';
 import { isProjected } from '#view/projected-record';
 import type { Entity } from '#view/research-graph';
 import { viewCard } from './card-node.ts';
 import { changedBasis } from './changed-basis.ts';
-import { filled } from './filled.ts';
 import { viewMaterial } from './material-node.ts';
 import { citedBy } from './usage.ts';
 import { type Past, readPast, type ViewRoom } from './view-room.ts';

@@ -1,11 +1,11 @@
 import { mapFetched } from '#base/fetched';
+import { filled } from '#base/filled';
 import type { RefView } from '#view/board';
 import { groupOf } from '#view/content';
 import type { Cite } from '#view/projected-record';
 import type { Entity } from '#view/research-graph';
 import { saysSame } from './changed-basis.ts';
 import { describeVersion, titleOf } from './description.ts';
-import { filled } from './filled.ts';
 import { quoteState } from './quote-state.ts';
 import { findOf, findRecord, type ViewRoom, versionOf } from './view-room.ts';
 

@@ -1,6 +1,6 @@
 import { byteOrder } from '#base/byte-order';
+import { filled } from '#base/filled';
 import type { SummaryMeta } from '#view/board';
-import { filled } from './filled.ts';
 import { refViews } from './references.ts';
 import { findOf, readPast, type ViewRoom } from './view-room.ts';
 

@@ -27,6 +27,7 @@ export class UserIndex {
   readonly #git: GitProgram;
   readonly #file: string;
   #known: { commit: string; checksum: string } | undefined;
+  #isLocked = false;
 
   constructor(git: GitProgram) {
     this.#git = git;
@@ -53,21 +54,17 @@ export class UserIndex {
   /** Keeps other commands of git out until the result is called; null while one is at work. */
   async lock(): Promise<(() => Promise<void>) | null> {
     const lock = `${this.#file}.lock`;
-    const mark = await safePath(
-      this.#git.directory,
-      `.sylvent/staging/${lockMark}${randomUUID()}`,
-      {
-        parents: true,
-      },
-    );
+    const name = `.sylvent/staging/${lockMark}${randomUUID()}`;
+    const mark = await safePath(this.#git.directory, name, { parents: true });
     await writeFile(mark, json(thisProcess()));
-    const release = async () => {
-      await rm(lock, { force: true });
-      await rm(mark, { force: true });
-    };
     try {
       await link(mark, lock); // taken as git takes it: the later of two fails
-      return release;
+      this.#isLocked = true;
+      return async () => {
+        this.#isLocked = false;
+        await rm(lock, { force: true });
+        await rm(mark, { force: true });
+      };
     } catch (error) {
       await rm(mark, { force: true });
       // A linked work tree has its index elsewhere, and some file systems have no links.
@@ -80,6 +77,7 @@ export class UserIndex {
    * the user's was changed meanwhile; whatever else is staged stays staged.
    */
   async replace({ index, copied, names, commit }: Replacement): Promise<boolean> {
+    if (!this.#isLocked) return false;
     try {
       const checksum = await readChecksum(index);
       const isSame =

@@ -3,6 +3,7 @@ import type { CheckedRepository } from '#yarex4/check/checked-repository';
 import type { Content } from '#yarex4/content';
 import { json } from '#yarex4/format';
 import type { Git } from '#yarex4/git';
+import { hashOf } from '#yarex4/revision-hash';
 import type { Revision } from '#yarex4/types';
 import { assertReadable } from './context-builder.ts';
 import type { Contexts } from './contexts.ts';
@@ -10,7 +11,6 @@ import { blobId } from './document-cache.ts';
 import { changeFiles } from './file-changes.ts';
 import type { HistoricalIds } from './historical-ids.ts';
 import type { ResearchDraft } from './research-draft.ts';
-import { hashOf } from './revision-hash.ts';
 
 /** What a change to the research works with. */
 export interface ResearchRoom {

@@ -1,11 +1,11 @@
 import { LruMap } from '#base/lru-map';
 import { remember } from '#base/remember';
 import { recordPath, revisionPattern, uuid } from '#yarex4/format';
+import { hashOf } from '#yarex4/revision-hash';
 import type { Context, FixedRecord, Reference, Revision, YarexRecord } from '#yarex4/types';
 import { ContextBuilder } from './context-builder.ts';
 import { type CommitSource, fetchDocuments, loadCommit } from './load-commit.ts';
 import { manifestPath } from './metadata-paths.ts';
-import { hashOf } from './revision-hash.ts';
 
 /** A record as one commit of this repository holds it. */
 interface Version {

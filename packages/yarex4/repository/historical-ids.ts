@@ -1,6 +1,6 @@
 import type { Git } from '#yarex4/git';
+import { hashOf } from '#yarex4/revision-hash';
 import type { Revision } from '#yarex4/types';
-import { hashOf } from './revision-hash.ts';
 
 /** The ids of all records that any commit ever held, for none of them may be given again. */
 export class HistoricalIds {

@@ -104,7 +104,8 @@ export class YarexObjects {
     const { found = [], missing = [] } = Object.groupBy(this.#places.keys(), (hash) =>
       this.#places.get(hash) === null ? 'missing' : 'found',
     );
-    this.#searchAgain(missing); // takes long, so whatever comes of it counts the next time
+    // Takes long, so whatever comes of it counts the next time; what fails is still missing.
+    this.#searchAgain(missing).catch(() => {});
     await this.#findAll(found);
     const hadChanged = this.#hasChanged;
     this.#hasChanged = false;
@@ -116,9 +117,12 @@ export class YarexObjects {
     const start = Date.now();
     if (missing.length === 0 || start < this.#nextSearch) return;
     this.#nextSearch = Number.POSITIVE_INFINITY;
-    await this.#findAll(missing);
-    const end = Date.now();
-    this.#nextSearch = end + Math.max(10_000, 10 * (end - start));
+    try {
+      await this.#findAll(missing);
+    } finally {
+      const end = Date.now();
+      this.#nextSearch = end + Math.max(10_000, 10 * (end - start));
+    }
   }
 
   #findAll(hashes: readonly string[]): Promise<unknown> {

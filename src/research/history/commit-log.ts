@@ -55,8 +55,12 @@ export class CommitLog {
   /** Writes what the journal lacks, also what it could not take before. */
   async #keep(): Promise<void> {
     const added = this.#commits.slice(this.#journaled);
-    if (this.#journaled === 0) await this.#journal.replace(added);
-    else if (added.length > 0) await this.#journal.append(added);
+    if (this.#journaled === 0) {
+      // Of a shallow clone the rest may be fetched, and the journal never looks further back.
+      const shallow = await this.#git.run(['rev-parse', '--is-shallow-repository']);
+      if (shallow.trim() === 'true') return;
+      await this.#journal.replace(added);
+    } else if (added.length > 0) await this.#journal.append(added);
     this.#journaled += added.length;
   }
 

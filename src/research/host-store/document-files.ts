@@ -1,6 +1,7 @@
 import { cutText } from '#base/cut-text';
 import type { ObjectStore } from '#core/object-store';
 import { isHash } from '#core/record-values';
+import { archive } from '#research/files/archive';
 import type { YarexObjects } from '#research/files/file-index';
 import type { FileTarget, Reference } from '#yarex4/types';
 
@@ -29,8 +30,8 @@ export class DocumentFiles {
     this.refs = [...refs];
   }
 
-  async place(bytes: Uint8Array, { key, rel, ...file }: FileOptions): Promise<FileTarget> {
-    const target = await placeInWorkspace(this.#places.objects, { bytes, ...file });
+  async place(bytes: Uint8Array, { key, rel, path, mediaType }: FileOptions): Promise<FileTarget> {
+    const target = await archive(this.#places, bytes, { preferredPath: path, mediaType });
     const number = key.endsWith('-') ? this.refs.length + 1 : '';
     this.refs.push({ key: `${key}${number}`, rel, target });
     return target;
@@ -51,16 +52,6 @@ export class DocumentFiles {
 }
 
 const inlineLimitBytes = 512 * 1024;
-
-/** The bytes go to the wanted path, or to a numbered one where something else lies. */
-export async function placeInWorkspace(
-  objects: YarexObjects,
-  { bytes, path, mediaType }: { bytes: Uint8Array; path: string; mediaType: string },
-): Promise<FileTarget> {
-  const { sha256, byteSize: size, ...placed } = await objects.put(bytes, { preferredPath: path });
-  const digest = `sha256:${sha256}`;
-  return objects.register({ kind: 'file', digest, size, path: placed.path, mediaType });
-}
 
 /** Null where the bytes are not on this machine, or no longer what they were. */
 export async function readStored(logs: ObjectStore, hash: unknown): Promise<Buffer | null> {

@@ -1,6 +1,7 @@
 import { failure } from '#base/failure';
 import { isText } from '#core/record-values';
 import { stripUndefined } from '#research/records/documents';
+import { extensionOf } from '#research/records/projection/extension';
 import type { NextStep } from '#view/projected-record';
 import type { CardBody, JsonObject } from '#yarex4/types';
 import { normalizeCardNext } from './next-steps.ts';
@@ -44,7 +45,7 @@ export function setFields(
   if (![1, 2, 3, 4, 5].includes(importance)) {
     throw failure('E_INPUT', '重要级需要是 1～5 的整数。');
   }
-  const own = (previous.extensions?.['sylvent.card'] ?? {}) as JsonObject;
+  const own = extensionOf(previous, 'sylvent.card');
   const { category = own.category, chart, ranElsewhere } = fields;
   const next = readNext(fields) ?? { titles: previous.next, kinds: own.nextKinds };
   return stripUndefined({

@@ -1,3 +1,4 @@
+import { archive } from '#research/files/archive';
 import { ResearchProject } from '#research/fixture';
 import { newRecord } from '#research/records/new-record';
 import type { ArchiveOptions } from '#yarex4/content';
@@ -27,9 +28,7 @@ export async function openResearch() {
       text: string,
       { key = 'content', mediaType = 'text/plain', ...options }: FileOptions = {},
     ): Promise<Reference> {
-      const stored = await research.objects.put(Buffer.from(text), options);
-      const { sha256, byteSize: size, path } = stored;
-      const target = { kind: 'file', digest: `sha256:${sha256}`, size, path, mediaType } as const;
+      const target = await archive(research, Buffer.from(text), { mediaType, ...options });
       return { key, rel: key === 'content' ? key : 'file', target };
     },
   };

@@ -8,7 +8,12 @@ export function filled<Members extends object>(
   const saying: Partial<Members> = {};
   for (const name in members) {
     const value = members[name];
-    if (Array.isArray(value) ? value.length > 0 : value || value === 0) saying[name] = value;
+    if (!isEmpty(value)) saying[name] = value;
   }
   return saying as object;
+}
+
+function isEmpty(value: unknown): boolean {
+  if (typeof value === 'number') return !Number.isFinite(value);
+  return Array.isArray(value) ? value.length === 0 : !value;
 }
