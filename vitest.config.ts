@@ -15,7 +15,7 @@ export default defineConfig({
       {
         test: {
           name: 'pages',
-          include: ['packages/{base,rules,view}/**/*.test.ts'],
+          include: ['packages/{base,messages,rules,view}/**/*.test.ts', 'web/**/*.test.{ts,tsx}'],
           browser: {
             enabled: true,
             headless: true,

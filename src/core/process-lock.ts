@@ -97,7 +97,7 @@ async function isSameFolder({ owner, since }: Holder, here: Owner): Promise<bool
 }
 
 function lostRace(what: string): Error {
-  return new Error(`${what}刚被另一个进程占用。`);
+  return failure('E_LOCK_RACE', `${what}刚被另一个进程占用。`);
 }
 
 async function release(file: string, token: string): Promise<void> {
