@@ -13,6 +13,8 @@ export default defineConfig({
         },
       },
       {
+        // found while the tests run, it would reload the page under them
+        optimizeDeps: { include: ['vitest-browser-react'] },
         test: {
           name: 'pages',
           include: ['packages/{base,messages,rules,view}/**/*.test.ts', 'web/**/*.test.{ts,tsx}'],

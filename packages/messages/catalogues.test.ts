@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
+import { accountCenterCatalogs } from './account-center.ts';
 import { catalogs } from './catalogues.ts';
 import { formatMessage, messageArgument } from './format-message.ts';
 import { type Messages, mergeMessages } from './merge-messages.ts';
@@ -9,24 +10,29 @@ function listTexts(group: Messages, path = ''): [key: string, text: string][] {
   );
 }
 
-const zh = new Map(listTexts(catalogs.zh));
-const en = new Map(listTexts(catalogs.en));
+describe.each([
+  ['every page', catalogs],
+  ['the account centre', accountCenterCatalogs],
+])('the texts of %s', (_, { zh: chinese, en: english }) => {
+  const zh = new Map(listTexts(chinese));
+  const en = new Map(listTexts(english));
 
-test('both languages have the same texts, with the same arguments', () => {
-  expect([...en.keys()]).toEqual([...zh.keys()]);
-  const namesOf = (text = '') =>
-    new Set([...text.matchAll(messageArgument)].map(([, name]) => name));
-  const different = [...zh].filter(
-    ([key, text]) => namesOf(text).symmetricDifference(namesOf(en.get(key))).size,
-  );
-  expect(different).toEqual([]);
-});
+  test('are there in both languages, with the same arguments', () => {
+    expect([...en.keys()].sort()).toEqual([...zh.keys()].sort());
+    const namesOf = (text = '') =>
+      new Set([...text.matchAll(messageArgument)].map(([, name]) => name));
+    const different = [...zh].filter(
+      ([key, text]) => namesOf(text).symmetricDifference(namesOf(en.get(key))).size,
+    );
+    expect(different).toEqual([]);
+  });
 
-test('every text can be read by the formatter', () => {
-  const odd = [...zh, ...en].filter(
-    ([, text]) => !text.trim() || /[{}]/.test(text.replace(messageArgument, '')),
-  );
-  expect(odd).toEqual([]);
+  test('can be read by the formatter', () => {
+    const odd = [...zh, ...en].filter(
+      ([, text]) => !text.trim() || /[{}]/.test(text.replace(messageArgument, '')),
+    );
+    expect(odd).toEqual([]);
+  });
 });
 
 test.each([

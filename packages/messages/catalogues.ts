@@ -1,4 +1,5 @@
 import en from './en.json' with { type: 'json' };
+import type { KeysOf } from './keys-of.ts';
 import { type Messages, mergeMessages } from './merge-messages.ts';
 import zh from './zh.json' with { type: 'json' };
 
@@ -10,12 +11,6 @@ export const resolvedCatalogs = { zh, en: mergeMessages(zh, en) };
 
 /** `ui.loading`, `desktop.startupStage.listen`: the type checker knows which texts there are. */
 export type MessageKey = KeysOf<typeof zh>;
-
-type KeysOf<Group> = {
-  [Name in keyof Group & string]: Group[Name] extends string
-    ? Name
-    : `${Name}.${KeysOf<Group[Name]>}`;
-}[keyof Group & string];
 
 /** The text of a key, or undefined when the catalogue has none. */
 export function findMessage(catalogue: Messages, key: string): string | undefined {

@@ -1,6 +1,6 @@
 import { mapFetched } from '#base/fetched';
 import { filled } from '#base/filled';
-import { sanitizeBibliography } from '#rules/bibliography';
+import { sanitizeBibliography } from '#rules/papers/bibliography';
 import type { MaterialNode, MaterialView } from '#view/board';
 import type { Entity } from '#view/research-graph';
 import { filesOf, type Material, materialText } from './material-files.ts';

@@ -1,5 +1,5 @@
 import { cutText } from '#base/cut-text';
-import { extractPaperAbstract } from '#rules/paper-abstract';
+import { extractPaperAbstract } from '#rules/papers/paper-abstract';
 import type { ReadingCopyView } from '#view/board';
 import { rootOf, versionHandle } from '#view/version-handle';
 import { type Material, materialText } from './material-files.ts';

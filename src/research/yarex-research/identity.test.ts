@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cnIdentity } from '#rules/sites';
+import { cnIdentity } from '#rules/sites/sites';
 import { researchIdentity } from './identity.ts';
 
 test.each([

@@ -1,4 +1,4 @@
-import { officialIdentity } from '#rules/sites';
+import { officialIdentity } from '#rules/sites/sites';
 import type { Author } from '#view/projected-record';
 
 /** Who is signed in at a site. */

@@ -1,8 +1,8 @@
 import { isText } from '#core/record-values';
 import { referToVersion } from '#research/records/version-reference';
 import type { ResearchRoom } from '#research/research-room';
-import { sanitizeBibliography } from '#rules/bibliography';
-import { parsePaperIdentifier } from '#rules/paper-identifier';
+import { sanitizeBibliography } from '#rules/papers/bibliography';
+import { parsePaperIdentifier } from '#rules/papers/paper-identifier';
 import { isWebLink } from '#rules/safe-link';
 import type { CiteLocator } from '#view/projected-record';
 import type { MaterialBody } from '#yarex4/types';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { KEYBINDING_COMMANDS, KEYBINDING_GROUPS } from './keyboard/commands.ts';
-import { mirrorPresets } from './mirrors.ts';
+import { KEYBINDING_COMMANDS, KEYBINDING_GROUPS } from '#rules/keyboard/commands';
+import { mirrorPresets } from '#rules/mirrors';
 import { translator } from './translator.ts';
 
 test('each reader gets their language, and Chinese when there is no other', () => {

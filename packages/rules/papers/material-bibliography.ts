@@ -1,7 +1,7 @@
+import { isWebLink } from '#rules/safe-link';
 import { type Bibliography, sanitizeBibliography } from './bibliography.ts';
 import { extractStoredMarkdownAbstract } from './paper-abstract.ts';
 import { type PaperIdentifier, parsePaperIdentifier } from './paper-identifier.ts';
-import { isWebLink } from './safe-link.ts';
 
 /** What is read of a node of the board. */
 export interface BibliographicNode {

@@ -1,4 +1,13 @@
 import { describe, expect, test } from 'vitest';
+import { formatChordText, toMenuAccelerator } from './chord-display.ts';
+import {
+  chordFromDomEvent,
+  chordFromShellInput,
+  normalizeChord,
+  parseChord,
+  validateCustomChord,
+} from './chords.ts';
+import { KEYBINDING_COMMANDS } from './commands.ts';
 import {
   findConflicts,
   matchCommand,
@@ -6,15 +15,6 @@ import {
   shouldBypassTerminal,
   validKeybindings,
 } from './keybindings.ts';
-import { formatChordText, toMenuAccelerator } from './keyboard/chord-display.ts';
-import {
-  chordFromDomEvent,
-  chordFromShellInput,
-  normalizeChord,
-  parseChord,
-  validateCustomChord,
-} from './keyboard/chords.ts';
-import { KEYBINDING_COMMANDS } from './keyboard/commands.ts';
 
 describe('a chord', () => {
   test.each([

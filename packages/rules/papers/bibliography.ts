@@ -1,7 +1,7 @@
 import { cutText } from '#base/cut-text';
+import { isWebLink } from '#rules/safe-link';
 import { missingAbstractNote } from './paper-abstract.ts';
 import { parsePaperIdentifier } from './paper-identifier.ts';
-import { isWebLink } from './safe-link.ts';
 
 export interface Bibliography {
   readonly title?: string;

@@ -5,7 +5,7 @@ import {
   parseChord,
   RESERVED_CHORDS,
   validateCustomChord,
-} from './keyboard/chords.ts';
+} from './chords.ts';
 import {
   KEYBINDING_COMMAND_MAP,
   KEYBINDING_COMMANDS,
@@ -14,8 +14,8 @@ import {
   type KeybindingScope,
   type PerPlatform,
   type Platform,
-} from './keyboard/commands.ts';
-import { functionKeys } from './keyboard/key-codes.ts';
+} from './commands.ts';
+import { functionKeys } from './key-codes.ts';
 
 export interface ResolvedKeybinding {
   readonly command: KeybindingCommand;
