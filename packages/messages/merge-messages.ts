@@ -1,3 +1,4 @@
+import { isObject } from '#base/is-object';
 export interface Messages {
   readonly [name: string]: string | Messages;
 }
@@ -12,15 +13,9 @@ export function mergeMessages<Source extends Messages>(
 ): Source {
   const merged: Record<string, string | Messages> = { ...source, ...overrides };
   for (const [name, value] of Object.entries(source)) {
-    if (isGroup(value)) merged[name] = mergeMessages(value, groupOf(overrides[name]));
+    if (!isObject(value)) continue;
+    const group = overrides[name];
+    merged[name] = mergeMessages(value, isObject(group) ? group : {});
   }
   return merged as Source;
-}
-
-function groupOf(value: unknown): Messages {
-  return isGroup(value) ? value : {};
-}
-
-function isGroup(value: unknown): value is Messages {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,4 @@
+import { isObject } from '#base/is-object';
 import type { JsonObject, ObservationBody } from '#yarex4/types';
 import type { Measure, RefGroup } from './board.ts';
 
@@ -19,10 +20,6 @@ const basisRoles = new Set(['source', 'basis', 'derived-from', 'evidence']);
 /** Two bodies have the same content when these texts are equal; suggested next steps are none. */
 export function contentOf({ next: _, ...content }: JsonObject): string {
   return JSON.stringify(content, (_, value) => (isObject(value) ? sortMembers(value) : value));
-}
-
-function isObject(value: unknown): value is object {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function sortMembers(value: object): object {

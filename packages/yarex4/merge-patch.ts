@@ -1,4 +1,5 @@
 import { failure } from '#base/failure';
+import { isObject } from '#base/is-object';
 
 type Members = { [name: string]: unknown };
 
@@ -18,8 +19,4 @@ function mergeInto(target: unknown, patch: unknown): unknown {
     else merged[name] = mergeInto(merged[name], value);
   }
   return merged;
-}
-
-function isObject(value: unknown): value is Members {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

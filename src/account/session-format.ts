@@ -1,5 +1,5 @@
 import { failure } from '#base/failure';
-import { isObject } from '#core/record-values';
+import { isObject } from '#base/is-object';
 import { isLanguage } from '#rules/languages/languages';
 import { type Site, sameSite } from '#rules/sites/sites';
 import { sha256 } from '#system/digest';

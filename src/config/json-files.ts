@@ -1,6 +1,7 @@
 import { mkdir, readFile, readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { failure, messageOf } from '#base/failure';
+import { isObject } from '#base/is-object';
 import { runAlone } from '#core/run-alone';
 import { nothingIfMissing } from '#system/nothing-if-missing';
 import { writeAtomic } from '#system/write-file';
@@ -52,7 +53,7 @@ export function createJsonFiles({ what, unreadable, end = '' }: Kind): JsonFiles
 function parseMap(text: string): JsonMap {
   try {
     const value: unknown = JSON.parse(text);
-    if (typeof value === 'object' && value !== null && !Array.isArray(value)) {
+    if (isObject(value)) {
       return Object.assign(Object.create(null), value);
     }
   } catch {

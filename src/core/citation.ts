@@ -1,4 +1,5 @@
-import { isAbsentOr, isHash, isObject, isText, namespaced } from './record-values.ts';
+import { isObject } from '#base/is-object';
+import { isAbsentOr, isHash, isText, namespaced } from './record-values.ts';
 
 /** Cites either a record by its id or bytes by their hash. */
 export interface Citation {

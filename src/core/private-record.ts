@@ -1,6 +1,7 @@
+import { isObject } from '#base/is-object';
 import { json } from '#yarex4/format';
 import { type Citation, isCitation } from './citation.ts';
-import { isAbsentOr, isHash, isObject, isText, namespaced } from './record-values.ts';
+import { isAbsentOr, isHash, isText, namespaced } from './record-values.ts';
 
 export const recordFormat = 'qel.record/3';
 export const recordLimitBytes = 1024 * 1024;

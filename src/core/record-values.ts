@@ -1,9 +1,5 @@
 import { hashPattern } from './files.ts';
 
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** A text that shows something: neither empty nor blank. */
 export function isText(value: unknown, limit = Number.POSITIVE_INFINITY): value is string {
   return typeof value === 'string' && value.trim() !== '' && value.length <= limit;

@@ -1,4 +1,5 @@
-import { isObject, isText } from './record-values.ts';
+import { isObject } from '#base/is-object';
+import { isText } from './record-values.ts';
 
 export const summaryChipKinds = [
   'institution',

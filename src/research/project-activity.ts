@@ -1,5 +1,5 @@
+import { isObject } from '#base/is-object';
 import { LruMap } from '#base/lru-map';
-import { isObject } from '#core/record-values';
 import { isRecordFormat } from '#yarex4/format';
 import { hashOf } from '#yarex4/revision-hash';
 import type { YarexRecord } from '#yarex4/types';

@@ -1,3 +1,4 @@
+import { isObject } from '#base/is-object';
 import {
   type Chord,
   detectPlatform,
@@ -28,7 +29,7 @@ export interface ResolvedKeybinding {
 /** What may be stored as `general.keybindings`: a chord for a command, or null for none. */
 export function validKeybindings(value: unknown): value is Record<string, string | null> {
   return (
-    isMap(value) &&
+    isObject(value) &&
     Object.entries(value).every(
       ([id, chord]) =>
         KEYBINDING_COMMAND_MAP.has(id) && (chord === null || validateCustomChord(chord).ok),
@@ -41,7 +42,7 @@ export function resolveKeybindings(
   overrides: unknown,
   platform: Platform = detectPlatform(),
 ): Map<string, ResolvedKeybinding> {
-  const custom = isMap(overrides) ? overrides : {};
+  const custom = isObject(overrides) ? overrides : {};
   return new Map(
     KEYBINDING_COMMANDS.map((command): [string, ResolvedKeybinding] => {
       const standard = defaultChordForCommand(command, platform);
@@ -162,8 +163,4 @@ function forPlatform<Value extends string | readonly string[]>(
   platform: Platform,
 ): Value {
   return typeof value === 'object' && 'mac' in value ? value[platform] : value;
-}
-
-function isMap(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,4 @@
+import { isObject } from '#base/is-object';
 import { isModelName } from './model-names.ts';
 
 /** Responses, or Chat Completions, which is translated on the way. */
@@ -44,7 +45,7 @@ export function validServices(value: unknown): value is readonly ApiService[] {
 }
 
 export function validCliAgents(value: unknown): value is Readonly<Record<string, CliAgentSetting>> {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false;
+  if (!isObject(value)) return false;
   const entries = Object.entries(value);
   return entries.length <= 50 && entries.every(([id, agent]) => isDriverId(id) && isAgent(agent));
 }

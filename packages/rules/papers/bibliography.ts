@@ -1,4 +1,5 @@
 import { cutText } from '#base/cut-text';
+import { isObject } from '#base/is-object';
 import { isWebLink } from '#rules/safe-link';
 import { missingAbstractNote } from './paper-abstract.ts';
 import { parsePaperIdentifier } from './paper-identifier.ts';
@@ -46,10 +47,6 @@ export function sanitizeBibliography(input: unknown): Bibliography | null {
   };
   const known = Object.entries(fields).filter(([, value]) => String(value) !== '');
   return known.length > 0 ? Object.fromEntries(known) : null;
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function cleanText(value: unknown): string {

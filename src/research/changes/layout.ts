@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { failure } from '#base/failure';
+import { isObject } from '#base/is-object';
 import { createSerialQueue } from '#base/serial-queue';
-import { isObject } from '#core/record-values';
 import type { ResearchRoom } from '#research/research-room';
 import { nothingIfMissing } from '#system/nothing-if-missing';
 import { writeAtomic } from '#system/write-file';

@@ -1,5 +1,5 @@
 import { cutText } from '#base/cut-text';
-import { isObject } from '#core/record-values';
+import { isObject } from '#base/is-object';
 import type { TranscriptView } from './transcript-tools.ts';
 
 /** A transcript that travels with its turn: the newest of it, in short. The logs hold it whole. */

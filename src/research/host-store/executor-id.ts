@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { failure } from '#base/failure';
-import { isObject, isText } from '#core/record-values';
+import { isObject } from '#base/is-object';
+import { isText } from '#core/record-values';
 import { nothingIfMissing } from '#system/nothing-if-missing';
 import { writeAtomic } from '#system/write-file';
 import { readWorkFile, safePath } from '#yarex4/safe-path';

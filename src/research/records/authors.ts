@@ -1,4 +1,4 @@
-import { isObject } from '#core/record-values';
+import { isObject } from '#base/is-object';
 import type { Author } from '#view/projected-record';
 import type { Actor, Attribution } from '#yarex4/types';
 

@@ -1,4 +1,4 @@
-import { isObject } from '#core/record-values';
+import { isObject } from '#base/is-object';
 import type { Reference } from '#yarex4/types';
 
 export { numberedWorkspacePath as numberedPath } from '#yarex4/content';

@@ -1,4 +1,4 @@
-import { isObject } from '#core/record-values';
+import { isObject } from '#base/is-object';
 import type { CiteLocator } from '#view/projected-record';
 import type { Json, JsonObject, Locator, Reference } from '#yarex4/types';
 

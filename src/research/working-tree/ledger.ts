@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isHash, isObject, isText } from '#core/record-values';
+import { isObject } from '#base/is-object';
+import { isHash, isText } from '#core/record-values';
 import { writeAtomic } from '#system/write-file';
 import { json } from '#yarex4/format';
 

@@ -1,5 +1,6 @@
 import { failure } from '#base/failure';
-import { isObject, isText } from '#core/record-values';
+import { isObject } from '#base/is-object';
+import { isText } from '#core/record-values';
 import type { NextStep } from '#view/projected-record';
 import type { CardRole } from '#yarex4/types';
 

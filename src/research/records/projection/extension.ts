@@ -1,4 +1,4 @@
-import { isObject } from '#core/record-values';
+import { isObject } from '#base/is-object';
 import type { JsonObject } from '#yarex4/types';
 
 /** What a body holds beyond the format; nobody has checked it. */

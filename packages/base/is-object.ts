@@ -1,0 +1,4 @@
+/** Whether a value has members by name: a list has none, nor has null. */
+export function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
