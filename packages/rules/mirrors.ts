@@ -1,3 +1,4 @@
+import { isObject } from '#base/is-object';
 import type { MessageKey } from '#messages/catalogues';
 
 export const mirrorKeys = ['pypi', 'npm', 'huggingface', 'speech', 'ctan'] as const;
@@ -65,9 +66,11 @@ export function normalizeMirrorValue(key: MirrorKey, value: string): string | nu
 }
 
 export function validMirrors(value: unknown): value is Partial<Record<MirrorKey, string>> {
-  if (!isPlainObject(value)) return false;
-  return Object.entries(value).every(
-    ([key, url]) => mirrorKeys.includes(key as MirrorKey) && validMirrorUrl(url),
+  return (
+    isObject(value) &&
+    Object.entries(value).every(
+      ([key, url]) => mirrorKeys.includes(key as MirrorKey) && validMirrorUrl(url),
+    )
   );
 }
 
@@ -83,12 +86,6 @@ export function validMirrorUrl(value: unknown): boolean {
 
 function isThisComputer(hostname: string): boolean {
   return ['127.0.0.1', 'localhost', '[::1]'].includes(hostname);
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
 }
 
 /** The first mirror is the default one. */

@@ -1,4 +1,4 @@
-import { mkdir, readFile, readlink, realpath } from 'node:fs/promises';
+import { readFile, readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { failure, messageOf } from '#base/failure';
 import { isObject } from '#base/is-object';
@@ -65,9 +65,11 @@ function parseMap(text: string): JsonMap {
 /** Where a file really lies or will lie. People keep links to such files, and they stay links. */
 export async function followLinks(file: string): Promise<string> {
   const found = await realpath(file).catch(nothingIfMissing);
-  if (found) return found;
-  await mkdir(dirname(file), { recursive: true });
-  const path = join(await realpath(dirname(file)), basename(file));
-  const target = await readlink(path).catch(() => null); // nothing at all, or a link to nothing yet
-  return target === null ? path : followLinks(resolve(dirname(path), target));
+  const folder = dirname(file);
+  if (found || folder === file) return found ?? file; // a drive can be missing as well
+  const realFolder = await followLinks(folder);
+  const target = await readlink(file).catch(() => null); // nothing at all, or a link to nothing yet
+  return target === null
+    ? join(realFolder, basename(file))
+    : followLinks(resolve(realFolder, target));
 }

@@ -16,6 +16,16 @@ describe('the sleep of the computer', () => {
     expect(power.suspendedBetween(0, 10_000)).toBe(awake === 800 ? 8000 : 6800);
   });
 
+  test('counts once where a gap in the clock covers what was reported of it', () => {
+    const power = createPowerTracker();
+    for (const start of [10_000, 30_000]) {
+      power.suspend(start);
+      power.resume(start + 10_000);
+    }
+    power.observeWallJump(0, 60_000);
+    expect(power.suspendedBetween(0, 60_000)).toBe(60_000);
+  });
+
   test('everybody hears of it, also after one who fails', () => {
     const power = createPowerTracker();
     const events: PowerEvent[] = [];

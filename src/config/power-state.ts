@@ -21,7 +21,7 @@ const defaultJumpMs = 15_000;
 /** Knows when the computer slept, so that nobody takes that time for work. */
 export function createPowerTracker() {
   let suspendedSince: number | null = null;
-  const intervals: SleepInterval[] = [];
+  let intervals: readonly SleepInterval[] = [];
   const listeners = new Set<PowerListener>();
 
   const notify = (event: PowerEvent) => {
@@ -37,14 +37,14 @@ export function createPowerTracker() {
   /** A computer that wakes for a moment only has slept once. */
   const record = (start: number, end: number, { inferred = false } = {}) => {
     if (end <= start) return null;
-    const last = intervals.at(-1);
-    const continues = last && start <= last.resumedAt + sameSleepMs && end >= last.suspendedAt;
-    if (continues) intervals.pop();
-    const suspendedAt = continues ? Math.min(last.suspendedAt, start) : start;
-    const resumedAt = continues ? Math.max(last.resumedAt, end) : end;
+    const same = intervals.filter(
+      (sleep) => start <= sleep.resumedAt + sameSleepMs && end >= sleep.suspendedAt,
+    );
+    const suspendedAt = Math.min(start, ...same.map((sleep) => sleep.suspendedAt));
+    const resumedAt = Math.max(end, ...same.map((sleep) => sleep.resumedAt));
     const interval = { suspendedAt, resumedAt, durationMs: resumedAt - suspendedAt };
-    intervals.push(interval);
-    if (intervals.length > keptIntervals) intervals.shift();
+    const others = intervals.filter((sleep) => !same.includes(sleep));
+    intervals = [...others, interval].slice(-keptIntervals);
     notify({ type: 'resume', ...interval, ...(inferred && { inferred }) });
     return interval;
   };

@@ -27,6 +27,7 @@ const patterns: readonly (readonly [RegExp, string])[] = [
   // These two hold several words, such as `Basic dXNlcjpwYXNz` and `a=1; b=2`.
   [/((?:cookie|authorization)["']?\s*[:=][ \t]*["']?)[^"'\r\n]+/gi, '$1<redacted>'],
   [/((?:token|key|secret|password|passwd)["']?\s*[:=][ \t]*["']?)[^\s"'&,;]+/gi, '$1<redacted>'],
+  [/:\/\/[^\s/]+@/g, '://<redacted>@'], // the password of a proxy or a repository
   [/(?<![\w.%+-])[\w.%+-]+@[\w-]+(?:\.[\w-]+)+/g, '<email>'],
   [/[\w-]{32,}/g, '<id>'],
 ];

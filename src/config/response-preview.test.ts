@@ -25,8 +25,11 @@ test('a long answer is cut between characters', () => {
   const text = '😀'.repeat(2000);
   expect(modelResponsePreview(text, undefined)).toEqual({ text, truncated: false });
   expect(modelResponsePreview(`${text}a`, '')).toEqual({ text, truncated: true });
-  const hiddenTail = modelResponsePreview(`https://a.test/?${'b'.repeat(30_000)}`, 'key');
-  expect(hiddenTail).toEqual({ text: 'https://a.test/?[已隐去]', truncated: true });
+  const address = `https://a.test/?${'b'.repeat(19_975)}`;
+  expect(modelResponsePreview(`${address} secret-key ${text}`, 'secret-key')).toEqual({
+    text: 'https://a.test/?[已隐去] [已隐去] 😀',
+    truncated: true,
+  });
 });
 
 test('an empty answer has no preview', () => {

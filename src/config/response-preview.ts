@@ -12,12 +12,13 @@ export function modelResponsePreview(
   key: string | undefined,
 ): ResponsePreview | null {
   if (!raw?.trim()) return null;
-  const head = cutText(raw, 20_000); // a page of many megabytes would hold up everybody
-  const text = hideUnprintable(hideAddresses(hideHeaders(hideKey(head, key))));
+  const safe = hideKey(raw, key); // first of all: a cut could leave half of the key
+  const head = cutText(safe, 20_000); // a page of many megabytes would hold up everybody
+  const text = hideUnprintable(hideAddresses(hideHeaders(head)));
   const characters = [...redactSecrets(text).text];
   return {
     text: characters.slice(0, 2000).join(''),
-    truncated: characters.length > 2000 || head.length < raw.length,
+    truncated: characters.length > 2000 || head.length < safe.length,
   };
 }
 

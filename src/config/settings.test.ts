@@ -142,6 +142,19 @@ describe('saving a setting', () => {
     });
   });
 
+  test('for a project needs no home folder that can be written', async () => {
+    await save('project', 'agent.model', 'm');
+    expect(await home.list()).toEqual(['project', 'project/.sylvent', projectFile]);
+  });
+
+  test('a link that came with a project is not followed to a file of the user', async () => {
+    await saveCredential(home.environment, 'autodl', 'token');
+    await mkdir(home.path('project/.sylvent'), { recursive: true });
+    await symlink(home.path(credentialsFile), home.path(projectFile));
+    await expect(save('project', 'agent.model', 'm')).rejects.toMatchObject({ code: 'E_PATH' });
+    expect(await readCredentials(home.environment)).toEqual({ autodl: 'token' });
+  });
+
   test('a home folder that is a project itself keeps the settings of the user', async () => {
     project = home.directory;
     await save('user', 'general.language', 'zh');

@@ -1,5 +1,7 @@
 import { failure } from '#base/failure';
 import { createKeyedQueue } from '#base/keyed-queue';
+import { containedPath } from '#core/workfiles/contained-path';
+import { nothingIfMissing } from '#system/nothing-if-missing';
 import { followLinks } from './json-files.ts';
 import {
   defaultSettings,
@@ -10,7 +12,12 @@ import {
 } from './setting-keys.ts';
 import { type Layer, readLayer, type Scope, toGroups } from './settings/layer.ts';
 import { readMigrated, settingsFiles } from './settings/migration.ts';
-import { type Environment, projectSettingsPath, userSettingsPath } from './user-paths.ts';
+import {
+  type Environment,
+  projectSettings,
+  projectSettingsPath,
+  userSettingsPath,
+} from './user-paths.ts';
 
 export interface SettingsLayers {
   readonly files: { readonly user: string; readonly project: string | null };
@@ -77,6 +84,7 @@ export async function changeSetting<Key extends SettingKey>(
   return inOrder(file, async () => {
     await loadSettings(environment, directory); // what older versions wrote would be left out below
     const fileScope = (await isUserFile(file, environment)) ? 'user' : scope;
+    if (fileScope === 'project') await assertNoLink(directory as string);
     await settingsFiles.change(file, (stored) => {
       const { [key]: current = settingKeys[key].default, ...others } = readLayer(stored, fileScope);
       const value = change(current as Settings[Key]);
@@ -106,6 +114,11 @@ function findFile(
 /** Whoever makes a project of the home folder has one file for both, and it keeps everything. */
 async function isUserFile(file: string, environment: Environment): Promise<boolean> {
   return (await followLinks(file)) === (await followLinks(userSettingsPath(environment)));
+}
+
+/** A cloned project can hold a link to a file of the user's, which the change would overwrite. */
+async function assertNoLink(directory: string): Promise<void> {
+  await containedPath(directory, projectSettings).catch(nothingIfMissing);
 }
 
 function refusal(message: string) {

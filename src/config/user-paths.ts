@@ -8,8 +8,10 @@ export function userSettingsPath(environment: Environment = process.env): string
   return environment.SYLVENT_SETTINGS || join(homedir(), '.sylvent/settings.json');
 }
 
+export const projectSettings = '.sylvent/settings.json';
+
 export function projectSettingsPath(directory: string): string {
-  return join(directory, '.sylvent/settings.json');
+  return join(directory, projectSettings);
 }
 
 export function credentialsPath(environment: Environment = process.env): string {

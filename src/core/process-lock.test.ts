@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   cp,
+  link,
   mkdir,
   mkdtemp,
   readdir,
@@ -9,12 +10,15 @@ import {
   rename,
   rm,
   symlink,
+  utimes,
   writeFile,
 } from 'node:fs/promises';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { holdLock } from './process-lock.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let home: string;
 let project: string;
@@ -112,11 +116,43 @@ describe('a lock file that was found', () => {
     expect(result).toBe(expected);
   });
 
+  test.each([
+    [59_000, 'E_LOCK_RACE'],
+    [61_000, 'free'],
+  ])(
+    'empty for %i ms: on disks without links its holder may still write it',
+    async (age, expected) => {
+      await writeLock('');
+      await utimes(lock, new Date(), new Date(Date.now() - age));
+      const result = await hold().then(
+        () => 'free',
+        (error) => error.code,
+      );
+      expect(result).toBe(expected);
+    },
+  );
+
+  test('older than a task can take is free, whoever has the number of its process now', async () => {
+    await hold();
+    await writeLock(JSON.stringify({ ...(await readHolder()), since: '2020-01-01' }));
+    await expect(hold()).rejects.toMatchObject({ code: 'E_LOCKED' });
+    await holdLock(lock, what, { maxAgeMs: 60_000 });
+  });
+
   test('damaged, stays untouched and is reported', async () => {
     await writeLock('{"pid":');
     await expect(hold()).rejects.toThrow(SyntaxError);
     expect(await readFile(lock, 'utf8')).toBe('{"pid":');
   });
+});
+
+test('a disk without links has locks as well', async () => {
+  vi.mocked(link).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' }));
+  const release = await hold();
+  await expect(hold()).rejects.toMatchObject({ code: 'E_LOCKED', holder: { pid: process.pid } });
+  await release();
+  expect(await readdir(join(project, '.sylvent'))).toEqual([]);
+  vi.mocked(link).mockReset();
 });
 
 test('the old holder does not give back the lock of the one that took over', async () => {

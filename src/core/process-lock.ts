@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { link, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { constants, copyFile, link, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
 import { codeOf, failure } from '#base/failure';
@@ -25,11 +25,22 @@ interface Holder {
   readonly owner?: Owner;
 }
 
+/** A killed holder's number can belong to another process by now: who needs moments sets a limit. */
+interface Limit {
+  readonly maxAgeMs?: number;
+}
+
+const momentsMs = 60_000;
+
 /**
  * Takes the lock and returns what gives it back. While another process holds it this fails with
  * `E_LOCKED` and the `holder`; `what` names the locked thing in the messages.
  */
-export async function holdLock(file: string, what: string): Promise<() => Promise<void>> {
+export async function holdLock(
+  file: string,
+  what: string,
+  { maxAgeMs = Number.POSITIVE_INFINITY }: Limit = {},
+): Promise<() => Promise<void>> {
   const temporary = temporaryPath(file);
   await mkdir(dirname(file), { recursive: true });
   const holder = {
@@ -42,7 +53,7 @@ export async function holdLock(file: string, what: string): Promise<() => Promis
   try {
     await writeSynced(temporary, `${JSON.stringify(holder)}\n`, 0o644);
     if (!(await placeLock(temporary, file))) {
-      await removeStale(file, { what, here: holder.owner });
+      await removeStale(file, { what, here: holder.owner, maxAgeMs });
       if (!(await placeLock(temporary, file))) throw lostRace(what);
     }
   } finally {
@@ -54,7 +65,10 @@ export async function holdLock(file: string, what: string): Promise<() => Promis
 /** False when a lock stands there. A link shows the new one only once it is whole. */
 async function placeLock(temporary: string, file: string): Promise<boolean> {
   try {
-    await link(temporary, file);
+    await link(temporary, file).catch((error) => {
+      if (codeOf(error) === 'EEXIST') throw error;
+      return copyFile(temporary, file, constants.COPYFILE_EXCL); // memory sticks know no links
+    });
     return true;
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false;
@@ -63,11 +77,16 @@ async function placeLock(temporary: string, file: string): Promise<boolean> {
 }
 
 /** Fails with `E_LOCKED` when the lock is not stale. */
-async function removeStale(file: string, { what, here }: { what: string; here: Owner }) {
+async function removeStale(
+  file: string,
+  { what, here, maxAgeMs }: { what: string; here: Owner; maxAgeMs: number },
+) {
   const found = await readLock(file);
   if (found === null) return; // given back a moment ago
-  const holder: Holder = JSON.parse(found);
-  if (isAlive(holder.pid) && (await isSameFolder(holder, here))) {
+  if (found === '' && (await isBeingCopied(file))) throw lostRace(what);
+  const holder = parseHolder(found);
+  const isOutdated = Date.now() - Date.parse(holder.since) > maxAgeMs;
+  if (!isOutdated && isAlive(holder.pid) && (await isSameFolder(holder, here))) {
     const { pid, since, kind = null } = holder;
     throw failure('E_LOCKED', `${what}正被进程 ${pid} 使用（自 ${since}）。`, {
       holder: { pid, since, kind },
@@ -75,7 +94,8 @@ async function removeStale(file: string, { what, here }: { what: string; here: O
   }
   // Many may find the same stale lock at once. Whoever removed it unasked could hit the new lock
   // of one that was faster, so the right to remove it is a lock of its own.
-  const giveBack = await holdLock(`${file}.takeover`, what).catch((error) => {
+  const takeover = holdLock(`${file}.takeover`, what, { maxAgeMs: momentsMs });
+  const giveBack = await takeover.catch((error) => {
     throw codeOf(error) === 'E_LOCKED' ? lostRace(what) : error;
   });
   try {
@@ -83,6 +103,12 @@ async function removeStale(file: string, { what, here }: { what: string; here: O
   } finally {
     await giveBack();
   }
+}
+
+/** Without links a lock is empty for a moment, and stays so when its holder is killed just then. */
+async function isBeingCopied(file: string): Promise<boolean> {
+  const found = await stat(file).catch(nothingIfMissing);
+  return found !== null && Date.now() - found.mtimeMs < momentsMs;
 }
 
 async function isSameFolder({ owner, since }: Holder, here: Owner): Promise<boolean> {
@@ -102,7 +128,11 @@ function lostRace(what: string): Error {
 
 async function release(file: string, token: string): Promise<void> {
   const found = await readLock(file);
-  if (found !== null && JSON.parse(found).token === token) await rm(file, { force: true });
+  if (found !== null && parseHolder(found).token === token) await rm(file, { force: true });
+}
+
+function parseHolder(text: string): Holder {
+  return JSON.parse(text || '{}');
 }
 
 function readLock(file: string): Promise<string | null> {

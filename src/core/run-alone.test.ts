@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +12,7 @@ test('several processes count in one file and lose nothing', async () => {
   try {
     const file = join(folder, 'count');
     await writeFile(file, '0');
+    await writeFile(join(folder, `.count.${randomUUID()}.tmp`), 'of one who was killed');
     const script = `
       import { readFile, writeFile } from 'node:fs/promises';
       import { runAlone } from '#core/run-alone';

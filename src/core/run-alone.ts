@@ -1,3 +1,5 @@
+import { readdir, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { codeOf } from '#base/failure';
 import { createKeyedQueue } from '#base/keyed-queue';
@@ -5,6 +7,7 @@ import { holdLock } from './process-lock.ts';
 
 const retries = 100;
 const pauseMs = 20;
+const maxAgeMs = 60_000; // far beyond any task that runs alone
 const queue = createKeyedQueue();
 
 /**
@@ -19,6 +22,7 @@ export function runAlone<Result>(
   return queue(file, async () => {
     const release = await waitForLock(`${file}.lock`, what);
     try {
+      await removeUnfinished(file);
       return await task();
     } finally {
       await release();
@@ -29,7 +33,7 @@ export function runAlone<Result>(
 async function waitForLock(file: string, what: string): Promise<() => Promise<void>> {
   for (let attempt = 0; ; attempt++) {
     try {
-      return await holdLock(file, what);
+      return await holdLock(file, what, { maxAgeMs });
     } catch (error) {
       if (!taken.includes(codeOf(error)) || attempt === retries) throw error;
       await sleep(pauseMs);
@@ -38,3 +42,11 @@ async function waitForLock(file: string, what: string): Promise<() => Promise<vo
 }
 
 const taken: readonly unknown[] = ['E_LOCKED', 'E_LOCK_RACE'];
+
+/** What others left who were killed while they wrote: it can hold secrets that were deleted since. */
+async function removeUnfinished(file: string): Promise<void> {
+  const temporary = new RegExp(`^\\.${RegExp.escape(basename(file))}\\.[\\da-f-]{36}\\.tmp$`);
+  for (const name of await readdir(dirname(file))) {
+    if (temporary.test(name)) await rm(join(dirname(file), name), { force: true });
+  }
+}

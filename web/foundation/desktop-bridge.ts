@@ -1,4 +1,4 @@
-import type { Language, LanguagePreference } from '#rules/languages/languages';
+import { isLanguage, type Language, type LanguagePreference } from '#rules/languages/languages';
 
 declare global {
   interface Window {
@@ -25,4 +25,14 @@ export interface DesktopLanguage {
   /** What the preference means on this computer. */
   readonly deviceLocale: Language;
   readonly accountLocale: Language | null;
+}
+
+/** What the shell says about the language; null where there is none, or where it does not answer. */
+export function readDesktopLanguage(page: Window): DesktopLanguage | null {
+  try {
+    const said = page.sylventDesktop?.getLanguage?.();
+    return said && isLanguage(said.deviceLocale) ? said : null;
+  } catch {
+    return null; // the page finds its language without it
+  }
 }

@@ -81,7 +81,7 @@ describe('the keys of the commands', () => {
     for (const platform of ['mac', 'other'] as const) {
       for (const { command, chord, aliases } of resolveKeybindings({}, platform).values()) {
         expect([chord, ...aliases].every((key) => parseChord(key))).toBe(true);
-        expect(findConflicts(command.id, chord, {}, platform)).toEqual([]);
+        expect(findConflicts(command.id, { chord, overrides: {}, platform })).toEqual([]);
       }
     }
     expect(KEYBINDING_COMMANDS).toHaveLength(33);
@@ -113,7 +113,11 @@ describe('the keys of the commands', () => {
 
   test('mean the command of the place that has the focus', () => {
     const pressed = (chord: string, ...scopes: ('chat' | 'space' | 'global')[]) =>
-      matchCommand(chord, { 'space.fitView': 'Mod+KeyK' }, 'other', scopes)?.command.id;
+      matchCommand(chord, {
+        overrides: { 'space.fitView': 'Mod+KeyK' },
+        platform: 'other',
+        activeScopes: scopes,
+      })?.command.id;
     expect(pressed('Mod+Alt+ArrowLeft', 'chat', 'global')).toBe('chat.previousTab');
     expect(pressed('Mod+Alt+ArrowLeft', 'global')).toBeUndefined();
     expect(pressed('Alt+ArrowLeft', 'global')).toBe('workbench.navigateBack');
@@ -127,7 +131,12 @@ describe('the keys of the commands', () => {
     ['chat.stopReply', 'Mod+Enter', ['manuscript.compile', 'general.sendKey']],
     ['manuscript.compile', 'Mod+Enter', []],
   ])('%s with %s stands in the way of %j', (id, chord, others) => {
-    const conflicts = findConflicts(id, chord, {}, 'mac', { sendKey: 'mod-enter' });
+    const conflicts = findConflicts(id, {
+      chord,
+      overrides: {},
+      platform: 'mac',
+      sendKey: 'mod-enter',
+    });
     expect(conflicts.map((conflict) => conflict.id)).toEqual(others);
   });
 });
@@ -143,6 +152,6 @@ test.each([
   ['Ctrl+KeyT', { 'workbench.search': 'Ctrl+KeyT' }, false, false],
   ['Mod+Shift+KeyL', { 'workbench.zoomIn': 'Mod+Shift+KeyL' }, true, true],
 ])('%s pressed in a terminal', (chord, overrides, mac, other) => {
-  expect(shouldBypassTerminal(chord, overrides, 'mac')).toBe(mac);
-  expect(shouldBypassTerminal(chord, overrides, 'other')).toBe(other);
+  expect(shouldBypassTerminal(chord, { overrides, platform: 'mac' })).toBe(mac);
+  expect(shouldBypassTerminal(chord, { overrides, platform: 'other' })).toBe(other);
 });

@@ -66,12 +66,20 @@ export function defaultChordForCommand(
   return defaultKey ? normalizeChord(forPlatform(defaultKey, platform)) : null;
 }
 
+/** Whose keys they are: what the user chose, and where. */
+interface Keyboard {
+  readonly overrides: unknown;
+  readonly platform?: Platform;
+}
+
 /** The command that a pressed chord means where these scopes are active. */
 export function matchCommand(
   chord: string | null,
-  overrides: unknown,
-  platform: Platform = detectPlatform(),
-  activeScopes: readonly KeybindingScope[] = ['global'],
+  {
+    overrides,
+    platform,
+    activeScopes = ['global'],
+  }: Keyboard & { readonly activeScopes?: readonly KeybindingScope[] },
 ): ResolvedKeybinding | null {
   if (!chord) return null;
   const candidates = [...resolveKeybindings(overrides, platform).values()]
@@ -90,10 +98,12 @@ export type KeybindingConflict =
 /** Who else would answer to a chord if this command had it. */
 export function findConflicts(
   commandId: string,
-  chord: string | null,
-  overrides: unknown,
-  platform: Platform = detectPlatform(),
-  { sendKey = 'enter' }: { sendKey?: string } = {},
+  {
+    chord,
+    overrides,
+    platform,
+    sendKey = 'enter',
+  }: Keyboard & { readonly chord: string | null; readonly sendKey?: string },
 ): KeybindingConflict[] {
   const target = KEYBINDING_COMMAND_MAP.get(commandId);
   if (!chord || !target) return [];
@@ -116,12 +126,11 @@ export function overlapsScope(a?: KeybindingScope | null, b?: KeybindingScope | 
 /** Whether a chord pressed in a terminal means the workbench and not the program in it. */
 export function shouldBypassTerminal(
   chord: string | null,
-  overrides: unknown,
-  platform: Platform = detectPlatform(),
+  { overrides, platform = detectPlatform() }: Keyboard,
 ): boolean {
   const pressed = parseChord(chord);
   if (!chord || !pressed || RESERVED_CHORDS.includes(chord)) return false;
-  const binding = matchCommand(chord, overrides, platform, ['window', 'global']);
+  const binding = matchCommand(chord, { overrides, platform, activeScopes: ['window', 'global'] });
   if (!binding || isControlLetter(pressed, platform)) return false;
   const { customized, command } = binding;
   const { terminalMac = false, terminalWin = false } = command.passthrough;

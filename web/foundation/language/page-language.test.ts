@@ -204,6 +204,19 @@ describe('on this computer', () => {
     expect(language.language).toBe('zh');
   });
 
+  test.each([
+    ['fails', vi.fn().mockThrow(new Error('The shell has gone'))],
+    ['answers too late', vi.fn().mockResolvedValue({ deviceLocale: 'en', accountLocale: null })],
+  ])('a desktop shell that %s leaves the page with its own choice', async (_, answer) => {
+    localStorage.setItem(preferenceKey, 'en');
+    localStorage.setItem(accountKey, 'zh');
+    const page = await open('/');
+    Object.assign(page, { sylventDesktop: { getLanguage: answer, setLanguage: answer } });
+    const language = start(page);
+    expect([language.preference, language.account, language.language]).toEqual(['en', 'zh', 'zh']);
+    expect(localStorage.getItem(accountKey)).toBe('zh');
+  });
+
   test('what is no language changes nothing', async () => {
     localStorage.setItem(preferenceKey, 'fr');
     const language = start(await open('/'));

@@ -8,6 +8,7 @@ import {
   sourceLanguage,
 } from '#rules/languages/languages';
 import { siteLanguage, siteLocalePath } from '#rules/sites/site-suites';
+import { readDesktopLanguage } from '#web/foundation/desktop-bridge.ts';
 import { type PageSite, pageSite } from '#web/foundation/page-site.ts';
 import { readStored, writeStored } from '#web/foundation/page-storage.ts';
 
@@ -83,12 +84,12 @@ export class PageLanguage {
   apply(): void {
     const { document, sylventDesktop } = this.#page;
     document.documentElement.lang = languages[this.language].tag;
-    sylventDesktop?.setLanguage?.(
-      this.language,
-      this.preference,
-      this.#resolve(this.preference),
-      this.account,
-    );
+    const device = this.#resolve(this.preference);
+    try {
+      sylventDesktop?.setLanguage?.(this.language, this.preference, device, this.account);
+    } catch {
+      // Its menus keep their language; the page has changed all the same.
+    }
   }
 
   #startFromAddress(): void {
@@ -110,7 +111,7 @@ export class PageLanguage {
 
   #startFromComputer(): void {
     const page = this.#page;
-    const shell = page.sylventDesktop?.getLanguage?.();
+    const shell = readDesktopLanguage(page);
     const preference = shell ? shell.preference : readStored(preferenceKey, page);
     const account = shell ? shell.accountLocale : readStored(accountKey, page);
     if (isPreference(preference)) this.preference = preference;
