@@ -7,7 +7,8 @@ export type MirrorKey = (typeof mirrorKeys)[number];
 interface MirrorPreset {
   /** Serves the download source `china`. */
   readonly default: string;
-  readonly official: string;
+  /** Null where the tool that downloads has it in its own settings. */
+  readonly official: string | null;
   readonly options: readonly MirrorOption[];
 }
 
@@ -30,7 +31,7 @@ export const mirrorPresets: Readonly<Record<MirrorKey, MirrorPreset>> = {
     aliyun: `${aliyun}/pypi/simple`,
     ustc: `${ustc}/pypi/simple`,
   }),
-  npm: createPreset('https://registry.npmjs.org', {
+  npm: createPreset(null, {
     npmmirror: 'https://registry.npmmirror.com',
     tencent: 'https://mirrors.cloud.tencent.com/npm',
   }),
@@ -89,11 +90,14 @@ function isThisComputer(hostname: string): boolean {
 }
 
 /** The first mirror is the default one. */
-function createPreset(official: string, mirrors: Readonly<Record<string, string>>): MirrorPreset {
+function createPreset(
+  official: string | null,
+  mirrors: Readonly<Record<string, string>>,
+): MirrorPreset {
   const options = Object.entries({ ...mirrors, official: 'official' }).map(([id, url]) => ({
     id,
     url,
     labelKey: `mirror.${id}` as MessageKey,
   }));
-  return { default: options[0]?.url ?? official, official, options };
+  return { default: options[0]?.url ?? 'official', official, options };
 }
