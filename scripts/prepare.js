@@ -9,6 +9,7 @@ const debianPackageOf = {
   chromium: 'chromium',
   sshd: 'openssh-server',
   bwrap: 'bubblewrap',
+  ps: 'procps',
 };
 
 installPackages();

@@ -1,22 +1,50 @@
-/** Takes a stream of server-sent events piece by piece and gives the data of each event. */
-export function createEventReader(onData: (data: string) => void) {
+/** The frames of a stream of server-sent events as they stand; the last needs no blank line. */
+export async function* events(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+  const splitter = createFrameSplitter();
+  for await (const chunk of body) yield* splitter.take(chunk);
+  const last = splitter.finish();
+  if (last.trim()) yield last;
+}
+
+/** The same for whoever is handed the stream piece by piece. */
+export function createFrameSplitter() {
   const decoder = new TextDecoder();
-  let buffer = '';
+  let start = ''; // of the frame under way: a long one is not searched again with every piece
+  let end = ''; // its last characters, which can be half of a blank line
   return {
-    /** How many characters wait for the end of their event. */
+    /** How many characters wait for the end of their frame. */
     get pending(): number {
-      return buffer.length;
+      return start.length + end.length;
     },
-    read(chunk: Uint8Array): void {
-      const text = decoder.decode(chunk, { stream: true });
-      buffer += text;
-      if (!text.includes('\n')) return; // a long event is not searched again with every piece
-      const frames = buffer.split(/\r?\n\r?\n/);
-      buffer = frames.pop() ?? '';
-      for (const frame of frames) {
-        const data = frame.split(/\r?\n/).filter((line) => line.startsWith('data:'));
-        if (data.length) onData(data.map((line) => line.slice(5).trimStart()).join('\n'));
+    /** The frames that this piece completes. */
+    take(chunk: Uint8Array): string[] {
+      const frames = (end + decoder.decode(chunk, { stream: true })).split(/\r?\n\r?\n/);
+      const rest = frames.pop() as string;
+      if (frames.length > 0) {
+        frames[0] = start + frames[0];
+        start = '';
       }
+      start += rest.slice(0, -3);
+      end = rest.slice(-3);
+      return frames;
+    },
+    /** What is left when the stream ends. */
+    finish(): string {
+      return start + end + decoder.decode();
     },
   };
+}
+
+/** A frame without data is either of the protocol, a comment for example, or of something else. */
+export function eventFrame(frame: string): { data: string; isUnexpected: boolean } {
+  const lines = frame.split(/\r?\n/);
+  const data = lines
+    .filter((line) => line.startsWith('data:'))
+    .map((line) => line.slice(line[5] === ' ' ? 6 : 5))
+    .join('\n');
+  return { data, isUnexpected: !data && !lines.every(isEventLine) };
+}
+
+function isEventLine(line: string): boolean {
+  return /^(?:\s*$|:|(?:event|data|id|retry)(?::|$))/.test(line);
 }

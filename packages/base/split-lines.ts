@@ -9,7 +9,10 @@ export async function* splitLines(
   const decoder = new TextDecoder();
   let rest = '';
   for await (const chunk of chunks) {
-    const lines = (rest + decoder.decode(chunk, { stream: true })).split(separator);
+    const text = decoder.decode(chunk, { stream: true });
+    rest += text;
+    if (!text.includes(separator)) continue; // a long line is not searched again with every piece
+    const lines = rest.split(separator);
     rest = lines.pop() as string;
     yield* lines;
   }
