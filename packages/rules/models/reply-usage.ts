@@ -1,4 +1,4 @@
-import { createEventReader } from '#base/event-stream';
+import { createFrameSplitter, eventFrame } from '#base/event-stream';
 import {
   type ChatUsageMetrics,
   cacheUsage,
@@ -115,20 +115,24 @@ const longestEvent = 2 * 1024 * 1024;
  */
 export function observeResponsesStream(add: (sample: UsageSample) => void) {
   const stream = new ChatStreamUsage();
-  let events: ReturnType<typeof createEventReader> | null = createEventReader((data) => {
-    if (!events || !data || data === '[DONE]') return;
+  const frames = createFrameSplitter();
+  let isOver = false;
+  const take = (frame: string): void => {
+    const { data } = eventFrame(frame);
+    if (isOver || !data || data === '[DONE]') return;
     const { type, delta, response } = Object(JSON.parse(data));
     if (type === 'response.output_text.delta' && delta) stream.text();
     if (type !== 'response.completed') return;
-    events = null;
+    isOver = true;
     add(responsesUsage(stream, response));
-  });
+  };
   return (chunk: Uint8Array): void => {
+    if (isOver) return;
     try {
-      events?.read(chunk);
-      if (events && events.pending > longestEvent) events = null;
+      frames.take(chunk).forEach(take);
+      isOver ||= frames.pending > longestEvent;
     } catch {
-      events = null; // no event as we know them: there is nothing to measure
+      isOver = true; // no event as we know them: there is nothing to measure
     }
   };
 }
