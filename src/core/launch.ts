@@ -7,6 +7,8 @@ export interface Launch {
   readonly kind: 'desktop' | 'development' | 'cli';
   /** The name of the archive that holds the application's files. */
   readonly archive: string | null;
+  /** The variable with which the desktop's executable runs a script instead of the desktop. */
+  readonly scriptRuntimeFlag?: Readonly<Record<string, string>>;
 }
 
 let launch: Launch = { kind: 'cli', archive: null };
@@ -18,6 +20,11 @@ export function setLaunch(told: Launch): void {
 
 export function holderKind(): Launch['kind'] {
   return launch.kind;
+}
+
+/** Whoever runs a script with `process.execPath` adds it to the environment. */
+export function scriptRuntimeFlag(): Readonly<Record<string, string>> {
+  return launch.scriptRuntimeFlag ?? {};
 }
 
 /**
