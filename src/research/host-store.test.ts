@@ -1,6 +1,7 @@
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import type { TranscriptView } from '#rules/presentation/transcript-view';
 import type { YarexRepository } from '#yarex4/repository';
 import { Project } from '#yarex4/repository/fixture';
 import { YarexObjects } from './files/file-index.ts';
@@ -293,12 +294,16 @@ test('however much was said and done, the project can be opened again', async ()
 });
 
 test('without a transcript of its own a turn gets that of the logs, other agents’ work included', async () => {
-  const read = (log: string) => ({ messages: [log], activities: [], timeline: [log] });
+  const said = (id: string): TranscriptView => ({
+    messages: [{ id, text: id }],
+    activities: [],
+    timeline: [{ type: 'message', id }],
+  });
   const transcripts: TranscriptTools = {
-    readTranscript: read,
-    subagentView: (log) => read(`own ${log}`),
-    withMessagePhases: (view, phases) => ({ ...view, reasoning: [phases] }),
-    withSubagents: (view, subagents) => ({ ...view, subagents }),
+    readTranscript: async (log) => said(`${log}`),
+    subagentView: async (log) => said(`own ${log}`),
+    withMessagePhases: (view, phases) => Object.assign(view, { reasoning: [phases] }),
+    withSubagents: (view, subagents) => Object.assign(view, { subagents }),
     deterministicScholarCodename: (thread, used) => `${thread}-${[...used].join()}`,
   };
   const { store } = await createStore({ transcripts });
@@ -315,12 +320,12 @@ test('without a transcript of its own a turn gets that of the logs, other agents
     }),
   );
   expect((await store.read(turn)).body.timeline).toEqual({
-    messages: ['main'],
-    timeline: ['main'],
+    messages: said('main').messages,
+    timeline: said('main').timeline,
     tools: [],
     reasoning: ['phases'],
     subagents: [
-      { thread: 'a', path: '/a', at: 0, codename: 'Curie', log: child, view: read('own child') },
+      { thread: 'a', path: '/a', at: 0, codename: 'Curie', log: child, view: said('own child') },
       {
         thread: 'b',
         kind: 'manuscript',
@@ -328,7 +333,7 @@ test('without a transcript of its own a turn gets that of the logs, other agents
         codename: 'b-curie',
         log: child,
         status: 'failed',
-        view: read('child'),
+        view: said('child'),
       },
       {
         thread: 'c',

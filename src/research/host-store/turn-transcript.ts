@@ -1,6 +1,7 @@
 import type { ObjectStore } from '#core/object-store';
+import type { Activity, TranscriptView } from '#rules/presentation/transcript-view';
 import { readStored } from './document-files.ts';
-import type { SubagentEntry, TranscriptTools, TranscriptView } from './transcript-tools.ts';
+import type { SubagentEntry, TranscriptTools } from './transcript-tools.ts';
 
 /** Another agent's part in a turn, with the log of what it did. */
 export interface SubRun {
@@ -15,7 +16,7 @@ export interface SubRun {
 
 export interface LoggedTurn {
   readonly timeline?: TranscriptView;
-  readonly activities?: readonly { readonly id: string }[];
+  readonly activities?: readonly Activity[];
   readonly log?: string;
   readonly messagePhases?: unknown;
   readonly subagents?: readonly SubRun[];
@@ -37,10 +38,10 @@ export async function readTranscript(
   if (timeline) return timeline;
   const events = tools && (await readStored(logs, log));
   if (!tools || !events) {
-    const order = activities.map(({ id }) => ({ type: 'activity', id }));
+    const order = activities.map(({ id }) => ({ type: 'activity', id }) as const);
     return { messages: [], activities, timeline: order };
   }
-  const view = tools.withMessagePhases(tools.readTranscript(events.toString()), messagePhases);
+  const view = tools.withMessagePhases(await tools.readTranscript(events), messagePhases);
   const subagents = await readSubagents(turn, { logs, tools, end: view.timeline.length });
   return tools.withSubagents(view, subagents, { ended: true });
 }
@@ -62,8 +63,9 @@ async function readSubagents(
     if (!thread) continue;
     const codename = run.codename || tools.deterministicScholarCodename(thread, used);
     used.add(codename.toLowerCase());
-    const log = (await readStored(logs, run.log))?.toString();
-    const view = log && ('kind' in run ? tools.readTranscript(log) : tools.subagentView(log));
+    const log = await readStored(logs, run.log);
+    const view =
+      log && (await ('kind' in run ? tools.readTranscript(log) : tools.subagentView(log)));
     entries.push({ ...run, thread, at, codename, ...(view && { view }) });
   }
   return entries;

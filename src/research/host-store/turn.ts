@@ -11,7 +11,7 @@ import {
   storedChange,
 } from './changed-files.ts';
 import { type Chart, keepCharts, type StoredChart } from './charts.ts';
-import { compactTranscriptView } from './compact-transcript.ts';
+import { type CompactTranscript, compactTranscriptView } from './compact-transcript.ts';
 import {
   type ConversationWrite,
   conversationOf,
@@ -23,7 +23,6 @@ import { DocumentFiles } from './document-files.ts';
 import { filledMembers } from './filled-members.ts';
 import { type HostBody, type HostRecord, sylvent } from './host-record.ts';
 import { turnRecordId } from './record-ids.ts';
-import type { TranscriptView } from './transcript-tools.ts';
 import { type LoggedTurn, readTranscript, type SubRun } from './turn-transcript.ts';
 
 interface TurnBody extends HostBody, LoggedTurn {
@@ -44,7 +43,7 @@ export interface StoredResponse {
   readonly charts?: readonly StoredChart[];
   /** The whole reply, where the document has only its beginning. */
   readonly replyFile?: FileTarget;
-  readonly timeline?: TranscriptView | null;
+  readonly timeline?: CompactTranscript | null;
 }
 
 interface PaperImport {
