@@ -3,7 +3,7 @@ import type { PowerTracker, RunClock } from '#config/power-state';
 import type { ResponsePreview } from '#config/response-preview';
 import type { Environment } from '#config/user-paths';
 import type { GuardVerdict, MemoryGuard, MemoryGuardReport } from '#core/memory-guard';
-import type { ProcessReceipt } from '#core/process-tree';
+import type { DrainReceipt, ProcessReceipt } from '#core/process-tree';
 import type { Transcript } from './transcript.ts';
 import type { TokenUsage } from './transcript-events.ts';
 
@@ -115,8 +115,8 @@ export interface AgentHandle {
   readonly done: Promise<AgentRunResult>;
 }
 
-/** What was watched of a run's processes; on Windows a note that nothing was. */
-export type ProcessAudit = ProcessReceipt & { readonly note?: string };
+/** What was watched of a run's processes, in the end also of their ending; on Windows nothing is. */
+export type ProcessAudit = ProcessReceipt & Partial<DrainReceipt> & { readonly note?: string };
 
 /** What was started, for the records. */
 export interface AgentInvocation {

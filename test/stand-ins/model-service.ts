@@ -14,7 +14,10 @@ export * from './model-service/steps.ts';
  */
 export class ModelService {
   readonly requests: ModelRequest[] = [];
+  /** What it answers when it is asked for its models; without it there is no such address. */
+  models?: unknown;
   readonly #replies: (readonly ModelStep[])[] = [];
+  readonly #subagentReplies: (readonly ModelStep[])[] = [];
   readonly #server = createServer((request, response) => {
     const chunks: Buffer[] = [];
     request.on('data', (chunk) => chunks.push(chunk));
@@ -48,6 +51,12 @@ export class ModelService {
     return this;
   }
 
+  /** The next reply to a subagent, which asks while other agents do. */
+  replyToSubagent(...steps: ModelStep[]): this {
+    this.#subagentReplies.push(steps);
+    return this;
+  }
+
   async stop(): Promise<void> {
     this.#server.closeAllConnections();
     this.#server.close();
@@ -55,8 +64,14 @@ export class ModelService {
   }
 
   async #answer(request: ModelRequest, response: ServerResponse): Promise<void> {
+    if (this.models && /\/models(?:\?|$)/.test(request.path)) {
+      response.writeHead(200, { 'content-type': 'application/json' });
+      response.end(JSON.stringify(this.models));
+      return;
+    }
     const createForm = Object.entries(forms).find(([end]) => request.path.endsWith(end))?.[1];
-    const steps = createForm && this.#replies.shift();
+    const isSubagent = request.headers['x-openai-subagent'] === 'collab_spawn';
+    const steps = createForm && (isSubagent ? this.#subagentReplies : this.#replies).shift();
     if (!steps) {
       response.writeHead(404, { 'content-type': 'application/json' });
       response.end('{"error":{"message":"The test has no reply for this"}}');
@@ -73,7 +88,7 @@ export class ModelService {
     for (const step of steps) {
       if (step.kind === 'pause') await wait(step.ms);
       if (step.kind === 'break') {
-        response.destroy();
+        response.write('\n', () => response.destroy()); // what was said before still arrives
         return;
       }
       for (const text of form.step(step, request)) response.write(text);

@@ -24,7 +24,7 @@ export function responsesForm(): ReplyForm {
         const deltas = step.pieces.map((delta) =>
           event('response.output_text.delta', { output_index: output.length, delta }),
         );
-        const message = { type: 'message', role: 'assistant', content };
+        const message = { type: 'message', role: 'assistant', content, phase: step.phase };
         yield* add(message, { empty: { content: [] }, deltas });
       }
       if (step.kind === 'reasoning') {
@@ -64,7 +64,8 @@ function toolCall(step: ModelStep, { body }: ModelRequest) {
       : { name: 'shell', arguments: JSON.stringify({ command: ['bash', '-c', command] }) };
   }
   if (step.kind !== 'call') return null;
-  const [, namespace, name] = /^(mcp__.+?)__(.+)$/.exec(step.tool) ?? [];
-  const input = { arguments: JSON.stringify(step.input) };
+  const [, namespace, name] = /^((?:mcp__)?.+?)__(.+)$/.exec(step.tool) ?? [];
+  const given = typeof step.input === 'function' ? step.input(body) : step.input;
+  const input = { arguments: JSON.stringify(given) };
   return namespace ? { namespace, name, ...input } : { name: step.tool, ...input };
 }

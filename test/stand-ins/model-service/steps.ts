@@ -2,7 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http';
 
 /** One thing that the model does in a reply. */
 export type ModelStep =
-  | { readonly kind: 'text' | 'reasoning'; readonly pieces: readonly string[] }
+  | { readonly kind: 'text'; readonly pieces: readonly string[]; readonly phase?: string }
+  | { readonly kind: 'reasoning'; readonly pieces: readonly string[] }
   | { readonly kind: 'call'; readonly tool: string; readonly input: unknown }
   /** Runs a command with whatever tool for it the agent offers. */
   | { readonly kind: 'shell'; readonly command: string }
@@ -15,8 +16,15 @@ export type ModelStep =
   | { readonly kind: 'break' };
 
 export const says = (...pieces: string[]): ModelStep => ({ kind: 'text', pieces });
+/** Says something that is not yet the answer, and says so. */
+export const remarks = (...pieces: string[]): ModelStep => {
+  return { kind: 'text', pieces, phase: 'commentary' };
+};
 export const thinks = (...pieces: string[]): ModelStep => ({ kind: 'reasoning', pieces });
-/** Tools of a server are named with it: `mcp__canvas__create_card`. */
+/**
+ * Tools of a server are named with it: `mcp__canvas__create_card`. In the Responses form, the input may
+ * be a function of the request's body, which holds what earlier calls gave back.
+ */
 export const calls = (tool: string, input: unknown): ModelStep => ({ kind: 'call', tool, input });
 export const runs = (command: string): ModelStep => ({ kind: 'shell', command });
 export const pauses = (ms: number): ModelStep => ({ kind: 'pause', ms });
