@@ -4,8 +4,8 @@ import type { ResponsePreview } from '#config/response-preview';
 import type { Environment } from '#config/user-paths';
 import type { GuardVerdict, MemoryGuard, MemoryGuardReport } from '#core/memory-guard';
 import type { DrainReceipt, ProcessReceipt } from '#core/process-tree';
-import type { Transcript } from './transcript.ts';
-import type { TokenUsage } from './transcript-events.ts';
+import type { Transcript } from './transcript/transcript.ts';
+import type { TokenUsage } from './transcript/transcript-events.ts';
 
 /** One piece of work for an agent: a turn of a conversation, or an experiment. */
 export interface AgentOptions {

@@ -15,7 +15,7 @@ import {
 } from '#stand-ins/model-service';
 import { runProgram } from '#system/run-program';
 import { createChatBridge, takeChatResponsePreview } from './chat-bridge.ts';
-import { cliCommand } from './codex-program.ts';
+import { cliCommand } from './codex/program.ts';
 
 const authorization = 'Bearer secret-key';
 

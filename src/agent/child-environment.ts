@@ -3,7 +3,7 @@ import { join, posix, win32 } from 'node:path';
 import type { Environment } from '#config/user-paths';
 import { scriptRuntimeFlag } from '#core/launch';
 import { resolveMirrors } from '#rules/mirrors';
-import { codexHome } from './codex-program.ts';
+import { codexHome } from './codex/program.ts';
 
 type Variables = Readonly<Record<string, string>>;
 interface Target {

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
-import { packagedCodexVersion } from './codex-program.ts';
+import { packagedCodexVersion } from './codex/program.ts';
 import { measureEnvironment } from './measured-environment.ts';
 
 let home: AgentHome;

@@ -7,7 +7,7 @@ import { settleAll } from '#base/settle-all';
 import type { Environment } from '#config/user-paths';
 import { runProgram } from '#system/run-program';
 import { childEnvironment, type MirrorOptions, mirrorEnvironment } from './child-environment.ts';
-import { cliCommand } from './codex-program.ts';
+import { cliCommand } from './codex/program.ts';
 
 /** Where and with what an experiment ran, as its record keeps it. */
 export interface MeasuredEnvironment {

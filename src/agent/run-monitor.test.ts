@@ -11,7 +11,7 @@ import {
   startRunMonitor,
   wakeRecoveryErrorText,
 } from './run-monitor.ts';
-import { Transcript } from './transcript.ts';
+import { Transcript } from './transcript/transcript.ts';
 
 const minute = 60_000;
 

@@ -10,7 +10,7 @@ import { createPromptDialogue, createSessionDialogue } from './start-agent/dialo
 import { followRun } from './start-agent/follow-run.ts';
 import { planRun, replyPath } from './start-agent/plan-run.ts';
 import { createHandle, openLogs, type Run } from './start-agent/run.ts';
-import { Transcript } from './transcript.ts';
+import { Transcript } from './transcript/transcript.ts';
 
 /** Sets an agent to work. What goes wrong once its program was started stands in the run's result. */
 export async function startAgent(options: AgentOptions): Promise<AgentHandle> {

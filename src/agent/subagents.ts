@@ -4,7 +4,7 @@ import { GrowingLog } from './subagents/growing-log.ts';
 import { type Payload, parseRecord } from './subagents/session-record.ts';
 import { readSpawned } from './subagents/spawned-agent.ts';
 import { SubagentLog, type SubagentView } from './subagents/subagent-log.ts';
-import type { TokenUsageInfo } from './transcript-events.ts';
+import type { TokenUsageInfo } from './transcript/transcript-events.ts';
 
 export { findRollout } from './subagents/find-rollout.ts';
 export { type SubagentView, subagentName, subagentView } from './subagents/subagent-log.ts';

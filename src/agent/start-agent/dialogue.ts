@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { AppServerSession } from '#agent/app-server-session';
+import type { AppServerSession } from '#agent/codex/app-server-session';
 import { nothingIfMissing } from '#system/nothing-if-missing';
 import { writeAtomic } from '#system/write-file';
 import { type Run, takeEvent } from './run.ts';

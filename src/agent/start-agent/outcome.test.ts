@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentHandle } from '#agent/agent-run';
-import { Transcript } from '#agent/transcript';
+import { Transcript } from '#agent/transcript/transcript';
 import { createRunClock } from '#config/power-state';
 import type { AgentProcess } from './agent-process.ts';
 import { describeOutcome } from './outcome.ts';

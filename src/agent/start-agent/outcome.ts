@@ -1,7 +1,7 @@
 import type { AgentHandle, AgentRunResult } from '#agent/agent-run';
 import { takeChatResponsePreview } from '#agent/chat-bridge';
 import { wakeRecoveryErrorText } from '#agent/run-monitor';
-import type { Transcript } from '#agent/transcript';
+import type { Transcript } from '#agent/transcript/transcript';
 import { codeOf, messageOf } from '#base/failure';
 import type { ProcessEnd } from './agent-process.ts';
 import type { Run } from './run.ts';

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AgentOptions } from '#agent/agent-run';
-import { packagedCodexVersion } from '#agent/codex-program';
+import { packagedCodexVersion } from '#agent/codex/program';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
 import { planRun } from './plan-run.ts';
 

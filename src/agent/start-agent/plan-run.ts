@@ -1,14 +1,17 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentInvocation, AgentOptions } from '#agent/agent-run';
-import { type AppServerSession, createCodexAppServerSession } from '#agent/app-server-session';
 import { cacheEnvironment, childEnvironment, mirrorEnvironment } from '#agent/child-environment';
-import { clientInfo } from '#agent/client-info';
-import { appServerArgs, cliArgs } from '#agent/codex-command';
-import { cliCommand } from '#agent/codex-program';
-import { isLegacyExecStub } from '#agent/exec-stub';
-import { prepareModelCatalogArgs } from '#agent/model-catalogue';
-import { resolveSandboxCapability } from '#agent/sandbox-backends';
+import {
+  type AppServerSession,
+  createCodexAppServerSession,
+} from '#agent/codex/app-server-session';
+import { clientInfo } from '#agent/codex/client-info';
+import { appServerArgs, cliArgs } from '#agent/codex/command';
+import { isLegacyExecStub } from '#agent/codex/exec-stub';
+import { prepareModelCatalogArgs } from '#agent/codex/model-catalogue';
+import { cliCommand } from '#agent/codex/program';
+import { resolveSandboxCapability } from '#agent/sandbox/sandbox-backends';
 import type { AgentProgram } from './agent-process.ts';
 import { type ResolvedOptions, resolveOptions } from './resolve-options.ts';
 import { toolServerVariables } from './tool-server-variables.ts';

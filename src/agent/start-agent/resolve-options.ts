@@ -1,6 +1,6 @@
 import type { AgentOptions } from '#agent/agent-run';
-import { readCachedModels } from '#agent/model-catalogue';
-import { chooseSandboxBackend, type WindowsSandboxLevel } from '#agent/sandbox-backends';
+import { readCachedModels } from '#agent/codex/model-catalogue';
+import { chooseSandboxBackend, type WindowsSandboxLevel } from '#agent/sandbox/sandbox-backends';
 import { failure } from '#base/failure';
 import { prepareCatalog, projectCatalog, userCatalog } from '#config/compute-catalog';
 import type { Environment } from '#config/user-paths';

@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentHandle } from '#agent/agent-run';
-import type { TranscriptEvent } from '#agent/transcript-events';
+import type { TranscriptEvent } from '#agent/transcript/transcript-events';
 import { settleAll } from '#base/settle-all';
 import type { AgentProcess } from './agent-process.ts';
 

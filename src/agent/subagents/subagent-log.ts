@@ -1,4 +1,4 @@
-import { storedLines } from '#agent/stored-lines';
+import { storedLines } from '#agent/transcript/stored-lines';
 import { type Payload, parseRecord, type SessionRecord } from './session-record.ts';
 import { SubagentWork, type WorkView } from './subagent-work.ts';
 

@@ -1,11 +1,11 @@
-import { agentErrorText, parseReconnecting, type ReconnectNotice } from '#agent/failure-texts';
-import type { TranscriptEvent } from '#agent/transcript-events';
 import {
   type ApiDiagnostic,
   apiDiagnosticText,
   readBridgeDiagnostic,
 } from '#config/api-diagnostics';
 import type { ReconnectState } from '#rules/presentation/transcript-view';
+import { agentErrorText, parseReconnecting, type ReconnectNotice } from './failure-texts.ts';
+import type { TranscriptEvent } from './transcript-events.ts';
 
 export interface TroubleOptions {
   /** Of the service behind the chat bridge: only its diagnoses are believed. */

@@ -1,10 +1,10 @@
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { startAgent } from '#agent/start-agent';
+import { findRollout } from '#agent/subagents';
 import { type AgentHome, connectTo, createAgentHome } from '#stand-ins/agent-home';
 import { ModelService, remarks, says } from '#stand-ins/model-service';
 import { readCodexMessagePhases, withMessagePhases } from './message-phases.ts';
-import { startAgent } from './start-agent.ts';
-import { findRollout } from './subagents.ts';
 
 let home: AgentHome;
 beforeEach(async () => {

@@ -1,15 +1,15 @@
 import { spawn } from 'node:child_process';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { childEnvironment } from '#agent/child-environment';
 import { splitLines } from '#base/split-lines';
 import { setLaunch } from '#core/launch';
 import { type AgentHome, connectTo, createAgentHome } from '#stand-ins/agent-home';
 import { ModelService, says } from '#stand-ins/model-service';
 import { runProgram } from '#system/run-program';
-import { childEnvironment } from './child-environment.ts';
 import { clientInfo } from './client-info.ts';
-import { appServerArgs, type CodexOptions, cliArgs, type ExecOptions } from './codex-command.ts';
-import { cliCommand } from './codex-program.ts';
+import { appServerArgs, type CodexOptions, cliArgs, type ExecOptions } from './command.ts';
+import { cliCommand } from './program.ts';
 
 describe('the real Codex', () => {
   let home: AgentHome;

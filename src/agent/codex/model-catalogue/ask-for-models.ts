@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import { clientInfo } from '#agent/client-info';
+import { clientInfo } from '#agent/codex/client-info';
 import { splitLines } from '#base/split-lines';
 import { isModelName } from '#rules/models/model-names';
 import { type CatalogModel, toCatalogModel } from './catalog-model.ts';

@@ -1,4 +1,4 @@
-import type { TranscriptItem } from '#agent/transcript-events';
+import type { TranscriptItem } from '#agent/transcript/transcript-events';
 
 /** An item as Codex sends it; its type says which members it has. */
 export interface ThreadItem {

@@ -1,10 +1,10 @@
 import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { childEnvironment } from '#agent/child-environment';
+import { cliCommand } from '#agent/codex/program';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
 import { streamProgram } from '#system/run-program';
-import { childEnvironment } from './child-environment.ts';
-import { cliCommand } from './codex-program.ts';
 import { type ProfileOptions, permissionArgs } from './permission-profile.ts';
 import { sandboxCapabilities } from './sandbox-backends.ts';
 

@@ -5,13 +5,13 @@ import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
 import { ModelService } from '#stand-ins/model-service';
 import { isAlive } from '#system/process-identity';
 import { runProgram } from '#system/run-program';
-import { cliCommand } from './codex-program.ts';
 import {
   fetchModelsFromCodex,
   prepareModelCatalogArgs,
   probeCodexModels,
   readCachedModels,
 } from './model-catalogue.ts';
+import { cliCommand } from './program.ts';
 
 let home: AgentHome;
 beforeEach(async () => {

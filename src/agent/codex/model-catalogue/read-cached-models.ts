@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codexHome } from '#agent/codex-program';
+import { codexHome } from '#agent/codex/program';
 import type { Environment } from '#config/user-paths';
 import { isModelName } from '#rules/models/model-names';
 import { type CatalogModel, toCatalogModel } from './catalog-model.ts';

@@ -1,9 +1,6 @@
-import { failure } from '#base/failure';
-import type { AgentAccess } from './agent-run.ts';
-import { codexSetting, withoutExtensions } from './codex-setting.ts';
-import { type McpServerScripts, mcpServerArgs } from './mcp-servers.ts';
-import { type ProfileOptions, permissionArgs } from './permission-profile.ts';
-import { pathsOf } from './platform-paths.ts';
+import type { AgentAccess } from '#agent/agent-run';
+import { type ProfileOptions, permissionArgs } from '#agent/sandbox/permission-profile';
+import { pathsOf } from '#agent/sandbox/platform-paths';
 import {
   chooseSandboxBackend,
   resolveSandboxCapability,
@@ -11,7 +8,10 @@ import {
   type WindowsSandboxChoice,
   type WindowsSandboxLevel,
   windowsSandboxArgs,
-} from './sandbox-backends.ts';
+} from '#agent/sandbox/sandbox-backends';
+import { failure } from '#base/failure';
+import { type McpServerScripts, mcpServerArgs } from './mcp-servers.ts';
+import { codexSetting, withoutExtensions } from './setting.ts';
 
 export interface CodexOptions extends Omit<ProfileOptions, 'full'>, WindowsSandboxChoice {
   readonly model?: string | null;

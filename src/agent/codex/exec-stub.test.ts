@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-const installed = fileURLToPath(new URL('../../node_modules/.bin/codex', import.meta.url));
+const installed = fileURLToPath(new URL('../../../node_modules/.bin/codex', import.meta.url));
 
 test.each([
   ['a script', 'prompt.mjs', true],

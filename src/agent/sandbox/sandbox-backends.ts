@@ -1,4 +1,4 @@
-import { codexSetting } from './codex-setting.ts';
+import { codexSetting } from '#agent/codex/setting';
 
 /** What a sandbox can do. Whoever decides what an agent may do asks this, never the platform. */
 export interface SandboxCapability {

@@ -1,5 +1,5 @@
 import { scriptRuntimeFlag } from '#core/launch';
-import { codexSetting } from './codex-setting.ts';
+import { codexSetting } from './setting.ts';
 
 /** The script file of each server of tools that an agent is given. */
 export type McpServerScripts = Readonly<Partial<Record<keyof typeof mcpServers, string>>>;

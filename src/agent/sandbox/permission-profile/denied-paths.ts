@@ -1,5 +1,5 @@
-import { pathsOf } from '#agent/platform-paths';
-import type { SandboxCapability } from '#agent/sandbox-backends';
+import { pathsOf } from '#agent/sandbox/platform-paths';
+import type { SandboxCapability } from '#agent/sandbox/sandbox-backends';
 import type { Place } from './places.ts';
 
 type Places = readonly Place[];

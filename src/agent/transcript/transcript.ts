@@ -5,10 +5,9 @@ import type {
   TranscriptMessage,
   TranscriptView,
 } from '#rules/presentation/transcript-view';
+import { ActivityList } from './activity-list.ts';
+import { ItemList } from './item-list.ts';
 import { storedLines } from './stored-lines.ts';
-import { ActivityList } from './transcript/activity-list.ts';
-import { ItemList } from './transcript/item-list.ts';
-import { type TroubleOptions, TurnTrouble } from './transcript/turn-trouble.ts';
 import type {
   ItemEventType,
   TokenUsage,
@@ -16,8 +15,9 @@ import type {
   TranscriptEvent,
   TranscriptItem,
 } from './transcript-events.ts';
+import { type TroubleOptions, TurnTrouble } from './turn-trouble.ts';
 
-export { maxNetworkReconnects } from './transcript/turn-trouble.ts';
+export { maxNetworkReconnects } from './turn-trouble.ts';
 
 export interface TranscriptOptions extends TroubleOptions {
   /** How many characters of what tools print are kept whole. */

@@ -1,11 +1,11 @@
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
+import { codexHome } from '#agent/codex/program';
+import { findRollout } from '#agent/subagents';
 import { isObject } from '#base/is-object';
 import { splitLines } from '#base/split-lines';
 import type { Environment } from '#config/user-paths';
 import type { TranscriptMessage, TranscriptView } from '#rules/presentation/transcript-view';
-import { codexHome } from './codex-program.ts';
-import { findRollout } from './subagents.ts';
 import type { Transcript } from './transcript.ts';
 
 /** What each message was meant as, by its id. */

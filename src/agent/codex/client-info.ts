@@ -5,7 +5,7 @@ export const clientInfo = { name: 'sylvent', title: 'Sylvent', version: await re
 
 async function readVersion(): Promise<string> {
   try {
-    const manifest = await readFile(new URL('../../package.json', import.meta.url), 'utf8');
+    const manifest = await readFile(new URL('../../../package.json', import.meta.url), 'utf8');
     return JSON.parse(manifest).version;
   } catch {
     return '0.0.0'; // it is only an introduction

@@ -1,9 +1,13 @@
+import type {
+  EventEntry,
+  TokenUsageInfo,
+  TranscriptEvent,
+} from '#agent/transcript/transcript-events';
 import { isObject } from '#base/is-object';
 import { OpenItems } from './app-server-session/open-items.ts';
 import { formatAppServerTurnError } from './app-server-session/turn-error.ts';
 import { type SessionOptions, TurnRequests } from './app-server-session/turn-requests.ts';
 import { TurnUsage } from './app-server-session/turn-usage.ts';
-import type { EventEntry, TokenUsageInfo, TranscriptEvent } from './transcript-events.ts';
 
 /** What one line of the program's output leads to. */
 export interface SessionStep {

@@ -1,5 +1,6 @@
 import { lstat, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { ModelConnection } from '#agent/agent-run';
 import { shareRunning } from '#base/share-running';
 import {
   modelCatalogTtlMs,
@@ -10,13 +11,12 @@ import {
 import type { Environment } from '#config/user-paths';
 import { chatgptService } from '#rules/models/model-refs';
 import { writeAtomic } from '#system/write-file';
-import type { ModelConnection } from './agent-run.ts';
-import { codexHome, packagedCodexVersion } from './codex-program.ts';
-import { codexSetting } from './codex-setting.ts';
 import type { CatalogModel } from './model-catalogue/catalog-model.ts';
 import { type CatalogProbe, chooseModels } from './model-catalogue/choose-models.ts';
 import { type FetchedModels, fetchModelsFromCodex } from './model-catalogue/fetch-models.ts';
 import { modelsCachePath, readCachedModels } from './model-catalogue/read-cached-models.ts';
+import { codexHome, packagedCodexVersion } from './program.ts';
+import { codexSetting } from './setting.ts';
 
 export type { CatalogModel, CatalogProbe };
 export { fetchModelsFromCodex, readCachedModels };

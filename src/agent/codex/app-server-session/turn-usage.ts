@@ -1,4 +1,4 @@
-import type { TokenCounts, TokenUsage, TokenUsageInfo } from '#agent/transcript-events';
+import type { TokenCounts, TokenUsage, TokenUsageInfo } from '#agent/transcript/transcript-events';
 
 /** Counts the tokens of one turn: Codex tells those of its thread, with all earlier turns. */
 export class TurnUsage {

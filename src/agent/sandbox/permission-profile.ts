@@ -1,7 +1,7 @@
 import { dirname, join, parse } from 'node:path';
+import { codexSetting } from '#agent/codex/setting';
 import { settleAll } from '#base/settle-all';
 import { type Environment, userSettingsPath } from '#config/user-paths';
-import { codexSetting } from './codex-setting.ts';
 import { findDeniedPaths } from './permission-profile/denied-paths.ts';
 import { findPlaces } from './permission-profile/places.ts';
 import { pathsOf } from './platform-paths.ts';

@@ -1,4 +1,8 @@
-import type { EventEntry, ItemEventType, TranscriptItem } from '#agent/transcript-events';
+import type {
+  EventEntry,
+  ItemEventType,
+  TranscriptItem,
+} from '#agent/transcript/transcript-events';
 import { LongOutput } from './long-output.ts';
 import { type TextParts, type ThreadItem, translateThreadItem } from './thread-item.ts';
 

@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Environment } from '#config/user-paths';
 import { runProgram } from '#system/run-program';
-import {
-  cliCommand,
-  codexHome,
-  packagedCodexVersion,
-  withConfiguredCodex,
-} from './codex-program.ts';
+import { cliCommand, codexHome, packagedCodexVersion, withConfiguredCodex } from './program.ts';
 
 test('the application brings a Codex, which is started without its launcher', async () => {
   const { command, prefix } = cliCommand({});

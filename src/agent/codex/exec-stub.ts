@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { isScriptEntry } from './codex-program.ts';
+import { isScriptEntry } from './program.ts';
 
 /**
  * Whether the program that was named in place of Codex is a script that takes a single prompt and
