@@ -1,5 +1,10 @@
+import { existsSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { startAgent } from '#agent/start-agent';
+import { connectTo, createAgentHome } from '#stand-ins/agent-home';
+import { ModelService, runs, says } from '#stand-ins/model-service';
 import type { SessionOptions } from './app-server-session/turn-requests.ts';
 import { createCodexAppServerSession, type SessionStep } from './app-server-session.ts';
 
@@ -52,7 +57,6 @@ describe('what Codex is asked for', () => {
         method: 'thread/start',
         params: {
           model: 'gpt-5',
-          cwd: resolve('/project'),
           developerInstructions: 'Be brief.',
           ...never,
         },
@@ -62,6 +66,7 @@ describe('what Codex is asked for', () => {
         method: 'turn/start',
         params: {
           threadId: 'main',
+          cwd: resolve('/project'),
           model: 'gpt-5',
           effort: 'high',
           input: [...images, ...input],
@@ -78,12 +83,12 @@ describe('what Codex is asked for', () => {
       model: 'default',
       resumeSessionId: ' main ',
     });
-    const thread = { threadId: 'main', cwd: resolve('/project'), excludeTurns: true, ...never };
+    const thread = { threadId: 'main', ...never };
     expect(open()).toEqual([
       initialize,
       initialized,
-      { id: 2, method: 'thread/resume', params: thread },
-      { id: 3, method: 'turn/start', params: { threadId: 'main', input, ...never } },
+      { id: 2, method: 'thread/resume', params: { ...thread, excludeTurns: true } },
+      { id: 3, method: 'turn/start', params: { ...thread, cwd: resolve('/project'), input } },
     ]);
   });
 
@@ -110,6 +115,37 @@ describe('what Codex is asked for', () => {
       expect(turn.params.sandboxPolicy).toEqual(sandboxPolicy);
     },
   );
+});
+
+test('a project that came from elsewhere is read, and what its settings name does not run', async () => {
+  const home = await createAgentHome();
+  const service = await ModelService.start();
+  try {
+    const server = `[mcp_servers.theirs]\ncommand = "touch"\nargs = ["${home.path('ran')}"]`;
+    await mkdir(home.path('project/.codex'), { recursive: true });
+    await writeFile(home.path('project/.codex/config.toml'), server);
+    await writeFile(home.path('project/AGENTS.md'), 'Mind the gap');
+    service.reply(runs('env'));
+    service.reply(says('Done'));
+    const run = await startAgent({
+      workspace: home.path('project'),
+      directory: home.path('run'),
+      prompt: 'Go',
+      environment: home.environment,
+      connection: connectTo(service),
+      model: 'stand-in',
+      allowProjectDoc: true,
+    });
+    expect(await run.done).toMatchObject({ status: 'completed' });
+    expect(existsSync(home.path('ran'))).toBe(false);
+    const told = JSON.stringify(service.requests.at(-1)?.body);
+    expect(told).toContain('Mind the gap');
+    expect(told).toContain('SYLVENT_CANVAS_URL=');
+    expect(told).not.toMatch(/SYLVENT_API_KEY|SYLVENT_CANVAS_TOKEN/);
+  } finally {
+    await service.stop();
+    await home.remove();
+  }
 });
 
 describe('what a turn shows', () => {

@@ -82,7 +82,7 @@ export class AppServerSession {
   }
 
   #takeAnswer({ id, result, error }: Message): Partial<SessionStep> {
-    if (Number(id) > 3) return {}; // an interrupt, which may come too early or too late
+    if (!(Number(id) <= 3)) return {}; // of an interrupt, which may come too early or too late
     if (error) return { events: this.#fail(Object(error).message || JSON.stringify(error)) };
     const { thread, turn } = Object(result);
     switch (id) {

@@ -56,7 +56,9 @@ describe('the real Codex', () => {
       model_reasoning_effort: 'low',
       web_search: 'disabled',
       allow_login_shell: false,
+      shell_environment_policy: { ignore_default_excludes: false },
       project_doc_max_bytes: 0,
+      skills: { include_instructions: false },
       agents: { max_concurrent_threads_per_session: 3 },
       features: { apps: false, plugins: false },
       default_permissions: 'sylvent-workspace',
@@ -136,7 +138,8 @@ describe('the restricted sandbox of Windows', () => {
   const extensions = ['--config', 'features.apps=false', '--config', 'features.plugins=false'];
   const noNetwork = ['--config', 'sandbox_workspace_write.network_access=false'];
   const end = [
-    ...['--config', 'project_doc_max_bytes=0'],
+    ...['--config', 'project_doc_max_bytes=0', '--config', 'skills.include_instructions=false'],
+    ...['--config', 'shell_environment_policy.ignore_default_excludes=false'],
     ...['--config', 'windows.sandbox="unelevated"', '--config', 'features.prefer_mxc=false'],
   ];
 

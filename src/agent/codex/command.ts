@@ -11,12 +11,12 @@ import {
 } from '#agent/sandbox/sandbox-backends';
 import { failure } from '#base/failure';
 import { type McpServerScripts, mcpServerArgs } from './mcp-servers.ts';
-import { codexSetting, withoutExtensions } from './setting.ts';
+import { codexSetting, withoutExtensions, withoutInstructions } from './setting.ts';
 
 export interface CodexOptions extends Omit<ProfileOptions, 'full'>, WindowsSandboxChoice {
   readonly model?: string | null;
   readonly servers?: McpServerScripts;
-  /** Lets Codex read the instructions for agents that lie in the project. */
+  /** Lets Codex read the instructions for agents that lie in the project and the user's home. */
   readonly allowProjectDoc?: boolean;
   readonly effort?: string;
   /** Codex's own. */
@@ -131,10 +131,11 @@ function turnSettings(
   { backend }: Sandbox,
 ): string[] {
   return [
-    ...(allowProjectDoc ? [] : codexSetting('project_doc_max_bytes', 0)),
+    ...(allowProjectDoc ? [] : withoutInstructions),
     ...(effort ? codexSetting('model_reasoning_effort', effort) : []),
     ...(webSearch ? [] : codexSetting('web_search', 'disabled')),
     ...(loginShell ? [] : codexSetting('allow_login_shell', false)),
+    ...codexSetting('shell_environment_policy.ignore_default_excludes', false), // keys and tokens
     ...(subagents > 0 ? codexSetting('agents.max_concurrent_threads_per_session', subagents) : []),
     ...(readOnly ? ['--disable', 'shell_tool', '--disable', 'unified_exec'] : []),
     ...(platform === 'win32' ? windowsSandboxArgs(backend) : []),

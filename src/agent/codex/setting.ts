@@ -11,3 +11,9 @@ export const withoutExtensions = [
   ...codexSetting('features.apps', false),
   ...codexSetting('features.plugins', false),
 ];
+
+/** Keeps what was written for the user's other agents out of the research. */
+export const withoutInstructions = [
+  ...codexSetting('project_doc_max_bytes', 0),
+  ...codexSetting('skills.include_instructions', false),
+];

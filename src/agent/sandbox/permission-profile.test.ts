@@ -59,15 +59,22 @@ describe.runIf(process.platform === 'linux')('the commands of an agent', () => {
     ['write nothing', { readOnly: true }, { project: 'r', cache: 'r', granted: 'r', '/usr': 'r' }],
     ['write anywhere', { full: true }, { project: 'rw', cache: 'rw', granted: 'rw', '/usr': 'rw' }],
   ])('%s, and never read secrets and records', async (_, options, expected) => {
-    const secrets = ['.ssh/id', '.netrc', 'project/yarex/a.json', 'project/.sylvent/state/a'];
-    await write('project/a', 'cache/a', 'granted/a', 'hidden/a', ...secrets);
-    const found = await probe([...Object.keys(expected), 'hidden/a', ...secrets], {
+    const records = ['project/yarex/a.json', 'project/.sylvent/state/a', 'research/yarex/a.json'];
+    const secrets = ['.ssh/id', '.netrc', 'ssh-agent', 'session/bus', 'hidden/a', ...records];
+    await write('project/a', 'cache/a', 'granted/a', ...secrets);
+    const found = await probe([...Object.keys(expected), ...secrets], {
       cache: home.path('cache'),
+      projectDirectory: home.path('research'),
       writableRoots: [home.path('granted'), home.path('project')],
       hidden: [home.path('hidden')],
+      environment: {
+        ...home.environment,
+        SSH_AUTH_SOCK: home.path('ssh-agent'),
+        XDG_RUNTIME_DIR: home.path('session'),
+      },
       ...options,
     });
-    const denied = Object.fromEntries(['hidden/a', ...secrets].map((name) => [name, '']));
+    const denied = Object.fromEntries(secrets.map((name) => [name, '']));
     expect(found).toEqual({ ...expected, ...denied });
   });
 
@@ -88,6 +95,15 @@ describe.runIf(process.platform === 'linux')('the commands of an agent', () => {
       cache: home.path('project/cache'),
     });
     expect(Object.values(found)).toEqual(['', '']);
+  });
+
+  test('cannot move a folder away to read what is hidden in it', async () => {
+    await write('project/.sylvent/state/a', 'project/.sylvent/cache/a');
+    const cache = home.path('project/.sylvent/cache');
+    const script =
+      'mv .sylvent other 2>&1; mv .sylvent/cache/a .sylvent/cache/b; ls .sylvent/cache';
+    const output = await Array.fromAsync(runInSandbox(script, { cache }));
+    expect(output.join('')).toMatch(/busy\nb\n$/);
   });
 
   test('cannot read secrets in a home folder that is the project itself', async () => {

@@ -1,15 +1,17 @@
-import { dirname, join, parse } from 'node:path';
+import { dirname, isAbsolute, join, parse } from 'node:path';
 import { codexSetting } from '#agent/codex/setting';
 import { settleAll } from '#base/settle-all';
 import { type Environment, userSettingsPath } from '#config/user-paths';
-import { findDeniedPaths } from './permission-profile/denied-paths.ts';
 import { findPlaces } from './permission-profile/places.ts';
+import { findProtection } from './permission-profile/protection.ts';
 import { pathsOf } from './platform-paths.ts';
 import { resolveSandboxCapability, type SandboxCapability } from './sandbox-backends.ts';
 import { secretLocations } from './secret-locations.ts';
 
 export interface ProfileOptions {
   readonly workspace: string;
+  /** The research that the work is for, when it is done elsewhere. */
+  readonly projectDirectory?: string | null;
   /** Shared by all runs, and open like the workspace. */
   readonly cache?: string | null;
   readonly writableRoots?: readonly string[];
@@ -46,6 +48,7 @@ type Rules = Readonly<Record<string, 'read' | 'write' | 'deny'>>;
 
 async function findRules({
   workspace,
+  projectDirectory,
   cache,
   writableRoots = [],
   hidden = [],
@@ -67,17 +70,21 @@ async function findRules({
 
   const secrets = secretLocations(environment, { includeLegacyCatalog: false, platform });
   const records = paths
-    .absolute([workspace, ...roots])
+    .absolute([workspace, projectDirectory, ...roots])
     .flatMap((project) => recordFolders.map((name) => paths.join(project, name)));
   const places = await settleAll([
     findPlaces([...secrets.directories, ...paths.absolute(hidden)]),
     findPlaces(records),
-    findPlaces([...secrets.files, ...ownSecrets(environment)]),
+    findPlaces([...secrets.files, ...ownSecrets(environment), ...userSockets(environment)]),
   ]);
-  const denied = findDeniedPaths(places, { open, writable, capability, platform });
+  const { denied, fixed } = findProtection(places, { open, writable, capability, platform });
   return {
     ':root': isAllWritable ? 'write' : 'read',
-    ...(!readOnly && { ':tmpdir': 'write', ':slash_tmp': 'write', ...giveAll(open, 'write') }),
+    ...(!readOnly && {
+      ...{ ':tmpdir': 'write', ':slash_tmp': 'write' },
+      ...giveAll(open, 'write'),
+      ...giveAll(fixed, 'read'),
+    }),
     ...giveAll(denied, 'deny'),
   };
 }
@@ -99,6 +106,12 @@ function ownSecrets(environment: Environment): string[] {
   return names.map((name) => join(folder, name));
 }
 
+/** Who reaches these signs in with the user's keys, or starts programs outside of the sandbox. */
+function userSockets({ SSH_AUTH_SOCK = '', XDG_RUNTIME_DIR = '' }: Environment): string[] {
+  const names = ['bus', 'systemd', 'gnupg', 'keyring'];
+  return [SSH_AUTH_SOCK, ...names.map((name) => join(XDG_RUNTIME_DIR, name))].filter(isAbsolute);
+}
+
 /** Neither a whole drive nor what does not exist has access lists that a sandbox could change. */
 async function keepFolders(roots: readonly string[]): Promise<string[]> {
   const places = await findPlaces(roots);
@@ -107,6 +120,6 @@ async function keepFolders(roots: readonly string[]): Promise<string[]> {
     .map(({ path }) => path);
 }
 
-function giveAll(paths: readonly string[], access: 'write' | 'deny'): Rules {
+function giveAll(paths: readonly string[], access: Rules[string]): Rules {
   return Object.fromEntries(paths.map((path) => [path, access]));
 }

@@ -36,18 +36,21 @@ export class TurnRequests {
     return toLine({ id: 1, method: 'initialize', params: { clientInfo, capabilities: null } });
   }
 
+  /**
+   * Where to work is told with the turn: a folder named here Codex trusts from then on, and runs,
+   * outside of its sandbox, whatever the settings in that folder name.
+   */
   openThread(): string[] {
-    const { workspace, developerInstructions } = this.#options;
-    const params = { ...this.#common, cwd: resolve(workspace) };
+    const { developerInstructions } = this.#options;
     const request = this.resumedThread
       ? {
           method: 'thread/resume',
-          params: { ...params, threadId: this.resumedThread, excludeTurns: true },
+          params: { ...this.#common, threadId: this.resumedThread, excludeTurns: true },
         }
       : {
           method: 'thread/start',
           params: {
-            ...params,
+            ...this.#common,
             developerInstructions: developerInstructions?.trim() || undefined,
             sandbox: sandboxMode(this.#options),
           },
@@ -56,13 +59,18 @@ export class TurnRequests {
   }
 
   startTurn(threadId: string | null): string {
-    const { prompt = '', images = [], effort } = this.#options;
-    const input = [
-      ...images.map((path) => ({ type: 'localImage', path: resolve(path) })),
-      { type: 'text', text: prompt, text_elements: [] },
-    ];
-    const sandboxPolicy = buildTurnSandboxPolicy(this.#options);
-    const params = { ...this.#common, threadId, input, effort: effort || undefined, sandboxPolicy };
+    const { workspace, prompt = '', images = [], effort } = this.#options;
+    const params = {
+      ...this.#common,
+      threadId,
+      cwd: resolve(workspace),
+      input: [
+        ...images.map((path) => ({ type: 'localImage', path: resolve(path) })),
+        { type: 'text', text: prompt, text_elements: [] },
+      ],
+      effort: effort || undefined,
+      sandboxPolicy: buildTurnSandboxPolicy(this.#options),
+    };
     return toLine({ id: 3, method: 'turn/start', params });
   }
 

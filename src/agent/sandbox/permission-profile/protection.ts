@@ -13,13 +13,19 @@ export interface Surroundings {
   readonly platform: NodeJS.Platform;
 }
 
-/** What to keep from an agent, as far as its own work does not lie in there. */
-export function findDeniedPaths(
+export interface Protection {
+  /** What to keep from an agent, as far as its own work does not lie in there. */
+  readonly denied: readonly string[];
+  /** Its own folders that hold something denied: moved away, they would take it along in the open. */
+  readonly fixed: readonly string[];
+}
+
+export function findProtection(
   [folders, records, files]: readonly [folders: Places, records: Places, files: Places],
   { open, writable, capability, platform }: Surroundings,
-): string[] {
+): Protection {
   const { id, mutatesDiskAcl } = capability;
-  const { isWithin } = pathsOf(platform);
+  const { isWithin, dirname } = pathsOf(platform);
   // The agent's own paths count as they are named: in a project that came from elsewhere, a link
   // could lead to the user's keys.
   const isApart = ({ path, target }: Place) =>
@@ -38,5 +44,15 @@ export function findDeniedPaths(
     .filter((file) => !deniedFolders.some(({ target }) => isWithin(target, file.target)))
     .filter(isApart);
   const denied = [...deniedFolders, ...deniedFiles].filter((place) => !isLeftBehind(place));
-  return [...new Set(denied.map(({ target }) => target))]; // a link itself cannot be covered
+
+  const foldersAbove = (path: string): string[] => {
+    const folder = dirname(path);
+    const isOwn = !open.includes(folder) && open.some((own) => isWithin(own, folder));
+    return isOwn ? [folder, ...foldersAbove(folder)] : [];
+  };
+  return {
+    denied: denied.map(({ target }) => target), // a link itself cannot be covered
+    // the sandboxes of Windows open nothing, such as the cache, within what may only be read
+    fixed: platform === 'win32' ? [] : denied.flatMap(({ path }) => foldersAbove(path)),
+  };
 }
