@@ -1,24 +1,29 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { fetchPatiently } from './fetch-patiently.ts';
 
 test('a server may think for longer than fetch would wait', async () => {
-  const server = createServer(async (_, response) => {
-    await wait(1500);
-    response.write('well, ');
-    await wait(1500);
+  const { promise: thought, resolve: decide } = Promise.withResolvers<void>();
+  const server = createServer(async ({ url }, response) => {
+    if (url === '/begun') response.write('well, ');
+    await thought;
     response.end('yes');
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close());
   await limitFetch(100);
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const patient = fetchPatiently(url);
-  await expect(fetch(url)).rejects.toMatchObject({ cause: { code: 'UND_ERR_HEADERS_TIMEOUT' } });
-  expect(await (await patient).text()).toBe('well, yes');
+  const { port } = server.address() as AddressInfo;
+  const ask = async (send: typeof fetch, path: string) =>
+    (await send(`http://127.0.0.1:${port}${path}`)).text();
+  const patient = Promise.all([ask(fetchPatiently, '/'), ask(fetchPatiently, '/begun')]);
+  await Promise.all([
+    expect(ask(fetch, '/')).rejects.toMatchObject({ cause: { code: 'UND_ERR_HEADERS_TIMEOUT' } }),
+    expect(ask(fetch, '/begun')).rejects.toMatchObject({ cause: { code: 'UND_ERR_BODY_TIMEOUT' } }),
+  ]);
+  decide();
+  expect(await patient).toEqual(['yes', 'well, yes']);
 });
 
 /** Shortens the five minutes that every `fetch` of this process waits. */

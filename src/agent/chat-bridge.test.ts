@@ -51,11 +51,17 @@ describe('a service answers with', () => {
   test.each([
     ['a reply without the last mark', stream, `${said}${last}`],
     ['a reply and its figures', stream, `: hi\n\n${said}${last}\n\ndata: {"usage":{}}\n\n`],
+    [
+      'half a character',
+      stream,
+      `data: {"choices":[{"delta":{"content":"Hi\\ud83d"}}]}\n\n${last}`,
+      'Hi\ufffd',
+    ],
     ['a mark in place of the reason', stream, `<p>\n\n${said}data: [DONE]\n\ndata: {`],
     ['a whole reply', 'application/json', '{"choices":[{"message":{"content":"Hi"}}]}'],
-  ])('%s: the agent has it', async (_, type, body) => {
+  ])('%s: the agent has it', async (_, type, body, text = 'Hi') => {
     const { events } = await answerWith(new Response(body, { headers: { 'content-type': type } }));
-    expect(events.at(-1).response.output).toMatchObject([{ content: [{ text: 'Hi' }] }]);
+    expect(events.at(-1).response.output).toMatchObject([{ content: [{ text }] }]);
   });
 
   test.each([

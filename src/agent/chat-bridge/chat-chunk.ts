@@ -22,7 +22,10 @@ export interface ChatDelta {
 export interface CallPiece {
   readonly index?: number | null;
   readonly id?: string | null;
-  readonly function?: { readonly name?: string | null; readonly arguments?: string | null } | null;
+  readonly function?: {
+    readonly name?: string | null;
+    readonly arguments?: string | object | null;
+  } | null;
 }
 
 export interface ChatUsage {

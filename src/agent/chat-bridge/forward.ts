@@ -53,7 +53,7 @@ async function translate(upstream: Upstream, { body, response, onUsage }: Conver
   const { answer, converted } = await askService(upstream, body);
   response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
   const send = (type: string, fields: object) =>
-    response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`);
+    response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...fields }, wholeText)}\n\n`);
   const writer = new ResponseWriter(send, { ...converted, onUsage });
   try {
     for await (const chunk of readAnswer(answer)) writer.chunk(chunk);
@@ -66,4 +66,9 @@ async function translate(upstream: Upstream, { body, response, onUsage }: Conver
   await answer.body
     ?.pipeTo(new WritableStream(), { signal: AbortSignal.timeout(500) })
     .catch(() => {});
+}
+
+/** Some services cut between the halves of a character; the agent would drop the event. */
+function wholeText(_: string, value: unknown): unknown {
+  return typeof value === 'string' ? value.toWellFormed() : value;
 }

@@ -1,3 +1,4 @@
+import { parseObject } from '#base/parse-object';
 import { type Content, textOf, type UserContent, userContentOf } from './content.ts';
 import { unpackReasoning } from './reasoning.ts';
 import { flatName } from './tools.ts';
@@ -53,7 +54,7 @@ export class ChatMessages {
     const type = item.type ?? (item.role && 'message');
     if (type === 'message') this.#takeMessage(item);
     if (type === 'reasoning') this.#reasoning = unpackReasoning(item.encrypted_content);
-    if (type === 'function_call') this.#takeCall(item, item.arguments || '{}');
+    if (type === 'function_call') this.#takeCall(item, readableInput(item.arguments));
     if (type === 'custom_tool_call') {
       this.#takeCall(item, JSON.stringify({ input: item.input ?? '' }));
     }
@@ -117,4 +118,9 @@ export class ChatMessages {
     if (this.#reasoning) message.reasoning_content = this.#reasoning;
     this.#reasoning = '';
   }
+}
+
+/** Many services refuse a whole conversation for one call in it that is no JSON. */
+function readableInput(text = ''): string {
+  return parseObject(text) ? text : '{}';
 }

@@ -30,8 +30,9 @@ export async function* readAnswer(answer: Response): AsyncGenerator<ChatChunk> {
       yield chunk;
       hasData = true;
       isFinished ||= !!chunk.choices?.some(({ finish_reason }) => finish_reason);
-    } else if (isUnexpected) {
-      stray ??= frame;
+    } else {
+      if (isUnexpected) stray ??= frame;
+      yield {}; // a service that is busy sends comments for minutes
     }
   }
   if (!hasData && stray) throw responseIssue('streamJson', stray);

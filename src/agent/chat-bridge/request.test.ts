@@ -71,11 +71,11 @@ describe('a conversation becomes a chat', () => {
       ],
     ],
     [
-      'sealed thoughts of another service are dropped, and those before them',
+      'what a service could not read is dropped: sealed thoughts of another, half a call',
       [
         thought(packReasoning('mine')),
         thought('gAAAA'),
-        call('1'),
+        call('1', { arguments: '{"cut' }),
         output('1', { content: 'out' }),
         { type: 'web_search_call' },
       ],

@@ -30,5 +30,6 @@ export function chatRequest(body: ResponsesRequest, { stripImages = false } = {}
     ...(tools.length > 0 && { tools, tool_choice: 'auto' }),
     ...(max_output_tokens && { max_tokens: max_output_tokens }),
   };
-  return { request, custom, namespaces, hasImages: messages.hasImages };
+  const callIds = new Set(input.flatMap(({ call_id }) => call_id ?? []));
+  return { request, custom, namespaces, callIds, hasImages: messages.hasImages };
 }

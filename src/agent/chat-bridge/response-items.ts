@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { parseObject } from '#base/parse-object';
 import type { ChatUsage } from './chat-chunk.ts';
 import { packReasoning } from './reasoning.ts';
 import { splitName } from './tools.ts';
@@ -8,6 +9,8 @@ export interface CallNames {
   /** Tools that take free text. */
   readonly custom: ReadonlySet<string>;
   readonly namespaces: readonly string[];
+  /** Ids that calls in the conversation have already. */
+  readonly callIds?: Set<string>;
 }
 
 export interface ToolCall {
@@ -26,8 +29,8 @@ export function messageItem({ id, text }: { id: string; text: string }) {
   return { type: 'message', id, role: 'assistant', status: 'completed', content };
 }
 
-export function callItem(call: ToolCall, { custom, namespaces }: CallNames) {
-  const named = { call_id: call.id || randomId('call'), ...splitName(call.name, namespaces) };
+export function callItem(call: ToolCall, { custom, namespaces, callIds }: CallNames) {
+  const named = { call_id: ownId(call.id, callIds), ...splitName(call.name, namespaces) };
   return custom.has(call.name)
     ? { type: 'custom_tool_call', id: randomId('ctc'), ...named, input: freeText(call.arguments) }
     : { type: 'function_call', id: randomId('fc'), ...named, arguments: call.arguments || '{}' };
@@ -55,12 +58,15 @@ export function randomId(prefix: string, bytes = 8): string {
   return `${prefix}_${randomBytes(bytes).toString('hex')}`;
 }
 
+/** Whoever keeps the calls tells them apart by id, but some services count anew in each answer. */
+function ownId(id: string, taken = new Set<string>()): string {
+  const own = id && !taken.has(id) ? id : randomId('call');
+  taken.add(own);
+  return own;
+}
+
 /** A model that writes the text alone, without the JSON around it, is understood as well. */
 function freeText(text: string): string {
-  try {
-    const { input } = JSON.parse(text);
-    return typeof input === 'string' ? input : text;
-  } catch {
-    return text;
-  }
+  const input = parseObject(text)?.input;
+  return typeof input === 'string' ? input : text;
 }

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { ChatChunk, ChatDelta } from './chat-chunk.ts';
+import type { CallPiece, ChatChunk, ChatDelta } from './chat-chunk.ts';
 import { packReasoning } from './reasoning.ts';
 import { ResponseWriter, type WriterOptions } from './response-writer.ts';
 
@@ -45,7 +45,7 @@ describe('an answer', () => {
         piece({ reasoning_content: '想' }),
         piece({ reasoning_content: '一想', content: '' }),
         piece({ content: '你' }),
-        piece({ content: '好', tool_calls: null }),
+        piece({ content: [{ type: 'thinking' }, { type: 'text', text: '好' }], tool_calls: null }),
         { choices: [], usage: { prompt_tokens: 1 } },
       ],
       ['你', '好'],
@@ -123,12 +123,62 @@ test('calls come back under the names that the agent knows', () => {
   ]);
 });
 
-test('a model that thinks for long gives a sign of life each second', () => {
+describe('each call is one call, from a service that', () => {
+  const made = (name: string, text: unknown, fields: Partial<CallPiece> = {}) =>
+    piece({ tool_calls: [{ ...fields, function: { name, arguments: text as string } }] });
+
+  test.each<[string, ChatChunk[], string[][]]>([
+    [
+      'gives all the same index',
+      [made('ls', '{}', { index: 0, id: 'a' }), made('ls', '{"d":1}', { index: 0, id: 'b' })],
+      [
+        ['a', 'ls', '{}'],
+        ['b', 'ls', '{"d":1}'],
+      ],
+    ],
+    [
+      'gives neither index nor id',
+      [made('ls', '{}'), made('cat', { f: 1 })],
+      [
+        ['call', 'ls', '{}'],
+        ['call', 'cat', '{"f":1}'],
+      ],
+    ],
+    [
+      'repeats the name with every piece',
+      [
+        made('ls', '{"d"', { id: 'a' }),
+        made('ls', ':1}', { id: 'a' }),
+        made('ls', '', { id: 'a' }),
+      ],
+      [['a', 'ls', '{"d":1}']],
+    ],
+    [
+      'begins to count again in every answer',
+      [made('ls', '{}', { index: 0, id: 'ls:0' }), made('ls', '{}', { index: 1, id: 'ls:1' })],
+      [
+        ['call', 'ls', '{}'],
+        ['ls:1', 'ls', '{}'],
+      ],
+    ],
+  ])('%s', (_, chunks, calls) => {
+    const { output } = write(chunks, { callIds: new Set(['ls:0']) }).at(-1).response;
+    expect(
+      output.map((call: Record<string, string>) => [call.call_id, call.name, call.arguments]),
+    ).toEqual(calls);
+  });
+});
+
+test.each<[string, ChatChunk]>([
+  ['thinks', piece({ reasoning_content: '.' })],
+  ['thinks in parts', piece({ content: [{ type: 'thinking', thinking: [] }] })],
+  ['is waited for', {}],
+])('a model that %s for long gives a sign of life each second', (_, chunk) => {
   vi.useFakeTimers();
   const send = vi.fn();
   const writer = new ResponseWriter(send, { custom: new Set(), namespaces: [] });
   for (let passed = 0; passed < 2500; passed += 100) {
-    writer.chunk(piece({ reasoning_content: '.' }));
+    writer.chunk(chunk);
     vi.advanceTimersByTime(100);
   }
   vi.useRealTimers();

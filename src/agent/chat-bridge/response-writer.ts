@@ -1,5 +1,6 @@
 import { ChatStreamUsage, type UsageSample } from '#rules/models/reply-usage';
-import type { CallPiece, ChatChoice, ChatChunk, ChatUsage } from './chat-chunk.ts';
+import { CallList } from './call-list.ts';
+import type { ChatChoice, ChatChunk, ChatDelta, ChatUsage } from './chat-chunk.ts';
 import {
   type CallNames,
   cachedTokens,
@@ -8,7 +9,6 @@ import {
   randomId,
   reasoningItem,
   responseUsage,
-  type ToolCall,
 } from './response-items.ts';
 
 export type SendEvent = (type: string, fields: object) => void;
@@ -26,7 +26,7 @@ export class ResponseWriter {
   readonly #options: WriterOptions;
   readonly #id = randomId('resp', 16);
   readonly #meter = new ChatStreamUsage();
-  readonly #calls = new Map<number, ToolCall>();
+  readonly #calls = new CallList();
   #message: { readonly id: string; readonly index: number; text: string } | null = null;
   #reasoning = '';
   #usage: ChatUsage = {};
@@ -41,16 +41,17 @@ export class ResponseWriter {
 
   chunk({ choices, usage }: ChatChunk): void {
     if (usage) this.#usage = usage;
+    if (!choices?.length) this.alive();
     for (const choice of choices ?? []) this.delta(choice);
   }
 
   delta({ delta, message }: ChatChoice): void {
     const { reasoning_content, content, tool_calls } = delta ?? message ?? {};
-    const calls = tool_calls ?? [];
-    if (isText(reasoning_content) || calls.length > 0) this.alive();
-    if (isText(reasoning_content)) this.#reasoning += reasoning_content;
-    if (isText(content)) this.#takeText(content);
-    for (const [position, piece] of calls.entries()) this.#takeCall(piece, position);
+    if (typeof reasoning_content === 'string') this.#reasoning += reasoning_content;
+    for (const [position, piece] of (tool_calls ?? []).entries()) this.#calls.take(piece, position);
+    const text = spokenText(content);
+    if (text) this.#takeText(text);
+    else this.alive();
   }
 
   /** Thoughts and calls are told once they are complete; until then this is all that is heard. */
@@ -62,11 +63,10 @@ export class ResponseWriter {
   }
 
   finish(): void {
-    const calls = [...this.#calls].sort(([a], [b]) => a - b).map(([, call]) => call);
     const output = [
       ...(this.#reasoning ? [reasoningItem(this.#reasoning)] : []),
       ...(this.#message ? [messageItem(this.#message)] : []),
-      ...calls.map((call) => callItem(call, this.#options)),
+      ...this.#calls.inOrder().map((call) => callItem(call, this.#options)),
     ];
     for (const item of output) {
       const output_index = item.id === this.#message?.id ? this.#message.index : this.#nextIndex++;
@@ -96,15 +96,6 @@ export class ResponseWriter {
     this.#send('response.output_text.delta', { item_id, output_index, content_index: 0, delta });
   }
 
-  #takeCall({ index, id, function: piece }: CallPiece, position: number): void {
-    const key = index ?? position;
-    const call = this.#calls.get(key) ?? { id: '', name: '', arguments: '' };
-    this.#calls.set(key, call);
-    if (id) call.id = id;
-    call.name += piece?.name ?? '';
-    call.arguments += piece?.arguments ?? '';
-  }
-
   #sample(): UsageSample {
     const usage = this.#usage;
     return this.#meter.finish({
@@ -112,12 +103,14 @@ export class ResponseWriter {
       cached: cachedTokens(usage),
       output: usage.completion_tokens,
       reasoning: usage.completion_tokens_details?.reasoning_tokens,
-      textOnly: this.#message !== null && this.#calls.size === 0,
+      textOnly: this.#message !== null && this.#calls.isEmpty,
       hasReasoning: this.#reasoning !== '',
     });
   }
 }
 
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
+/** Services that write in parts put their thoughts among them. */
+function spokenText(content: ChatDelta['content']): string {
+  if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
+  return content.map((part) => (part?.type === 'text' ? part.text : '')).join('');
 }

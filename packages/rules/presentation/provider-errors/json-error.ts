@@ -1,4 +1,5 @@
 import { isObject } from '#base/is-object';
+import { parseObject } from '#base/parse-object';
 
 /** What a provider says of an error; code or message is there. */
 export interface ProviderError {
@@ -15,15 +16,6 @@ export function parseProviderJsonError(message: unknown): ProviderError | null {
   const code = filledText(body.error.code);
   const text = filledText(body.error.message);
   return code || text ? { code, type: filledText(body.error.type), message: text } : null;
-}
-
-function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isObject(value) ? value : null;
-  } catch {
-    return null; // most errors are plain text
-  }
 }
 
 function filledText(value: unknown): string | null {
