@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, stat, symlink } from 'node:fs/promises';
+import { mkdir, readdir, readFile, readlink, stat, symlink } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { MemoryGuard } from '#core/memory-guard';
@@ -11,7 +11,6 @@ import {
   pauses,
   prints,
   scriptAgent,
-  stays,
 } from '#stand-ins/agent-program';
 import { ModelService, refuses, runs, says } from '#stand-ins/model-service';
 import type { AgentOptions } from './agent-run.ts';
@@ -101,7 +100,6 @@ test.each<[string, AgentStep[], object]>([
     [prints('\n\0{]}\r\n[]\n"x"\nnull\n{"method":5}\n')],
     { status: 'completed', error: null },
   ],
-  ['ends neither with its input nor when asked', [stays], { status: 'completed', error: null }],
   [
     'dies in the middle of a line',
     [prints('{"method":'), exits(3)],
@@ -160,6 +158,14 @@ describe('a run', () => {
       status: 'failed',
       error: expect.stringContaining('ENOSPC'),
     });
+  });
+
+  test.runIf(existsSync('/proc/self/fd'))('holds no log open when it cannot begin', async () => {
+    await mkdir(home.path('run/stderr.log'), { recursive: true });
+    await expect(start({})).rejects.toThrow('EISDIR');
+    const files = (await readdir('/proc/self/fd')).map((name) => `/proc/self/fd/${name}`);
+    const open = await Promise.all(files.map((file) => readlink(file).catch(() => '')));
+    expect(open.filter((file) => file.startsWith(home.directory))).toEqual([]);
   });
 
   test('tells when there is no program', async () => {

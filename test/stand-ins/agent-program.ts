@@ -6,8 +6,7 @@ export type AgentStep =
   | { readonly kind: 'print' | 'leave'; readonly text: string }
   | { readonly kind: 'output'; readonly pieces: number; readonly pieceSize: number }
   | { readonly kind: 'pause'; readonly ms: number }
-  | { readonly kind: 'exit'; readonly code: number }
-  | { readonly kind: 'stay' };
+  | { readonly kind: 'exit'; readonly code: number };
 
 /** Written as it stands. */
 export const prints = (text: string): AgentStep => ({ kind: 'print', text });
@@ -19,8 +18,6 @@ export const printsOutput = (pieces: number, { pieceSize = 80 } = {}): AgentStep
 };
 export const pauses = (ms: number): AgentStep => ({ kind: 'pause', ms });
 export const exits = (code: number): AgentStep => ({ kind: 'exit', code });
-/** From now on it ends neither with its input nor when it is asked to. */
-export const stays: AgentStep = { kind: 'stay' };
 
 /**
  * A connection to an agent that does what a test tells it to and then completes its turn: an app

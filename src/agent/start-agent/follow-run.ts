@@ -1,7 +1,7 @@
 import type { AgentRunResult } from '#agent/agent-run';
 import { type FollowOptions, followProcess } from './follow-process.ts';
 import { describeOutcome } from './outcome.ts';
-import { closeLogs, type Run } from './run.ts';
+import type { Run } from './run.ts';
 
 /** Accompanies a run of Codex to its result, which tells what failed as well. */
 export async function followRun(run: Run, options: FollowOptions): Promise<AgentRunResult> {
@@ -11,7 +11,7 @@ export async function followRun(run: Run, options: FollowOptions): Promise<Agent
   const problems = [problem];
   const note = (late: unknown) => void problems.push(late);
   const summary = await dialogue.end().catch(note);
-  await closeLogs(logs).catch(note);
+  await logs.close().catch(note);
   await saveLive().catch(() => {}); // nobody is left whom one would have to find
 
   handle.recoveringFromSleep = null;

@@ -28,7 +28,7 @@ export interface WebTools {
 
 export async function resolveOptions(options: AgentOptions): Promise<ResolvedOptions> {
   const { environment = process.env, connection, webSearch = true, access } = options;
-  const usesSignIn = (connection?.service ?? 'chatgpt') === 'chatgpt';
+  const usesSignIn = (connection?.service || 'chatgpt') === 'chatgpt';
   if (!usesSignIn && !options.model) throw failure('E_INPUT', '这个服务商还没有添加模型。');
   const chosen = environment.SYLVENT_CODEX || connection?.codexPath;
   const hasCachedModels = usesSignIn && !chosen;

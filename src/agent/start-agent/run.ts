@@ -2,7 +2,6 @@ import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentHandle } from '#agent/agent-run';
 import type { TranscriptEvent } from '#agent/transcript/transcript-events';
-import { settleAll } from '#base/settle-all';
 import type { AgentProcess } from './agent-process.ts';
 
 /** An agent at work. */
@@ -35,17 +34,17 @@ export interface RunLogs {
   readonly errors: FileHandle;
   /** What the transcript is read from later; the same as `output` where the program prints just that. */
   readonly events: FileHandle;
+  close(): Promise<void>;
 }
 
 export async function openLogs(directory: string, { printsEvents = false } = {}): Promise<RunLogs> {
-  const create = (name: string) => open(join(directory, name), 'w', 0o600);
+  await using opened = new AsyncDisposableStack(); // closes them all when one cannot be opened
+  const create = async (name: string) => opened.use(await open(join(directory, name), 'w', 0o600));
   const events = await create('events.jsonl');
   const output = printsEvents ? events : await create('raw-events.jsonl');
-  return { events, output, errors: await create('stderr.log') };
-}
-
-export async function closeLogs({ output, errors, events }: RunLogs): Promise<void> {
-  await settleAll([output.close(), errors.close(), events.close()]);
+  const errors = await create('stderr.log');
+  const logs = opened.move();
+  return { events, output, errors, close: () => logs.disposeAsync() };
 }
 
 /** Takes what the agent reports, as an object or as it was printed: it is a sign of life as well. */

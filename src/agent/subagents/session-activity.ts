@@ -1,5 +1,6 @@
+import { parseObject } from '#base/parse-object';
 import type { Activity } from '#rules/presentation/transcript-view';
-import { type Payload, parseObject, type SessionRecord, textOf } from './session-record.ts';
+import { type Payload, type SessionRecord, textOf } from './session-record.ts';
 
 export interface ActivityPlace {
   readonly prefix: string;
@@ -46,7 +47,7 @@ function startCall(id: string, { name, arguments: args, input }: Payload): Activ
   if (name !== 'exec_command') {
     return { id, type: 'tool_call', tool: name, input: input ?? args, status: 'in_progress' };
   }
-  const command = parseObject(args).cmd ?? args;
+  const command = parseObject(args)?.cmd ?? args;
   const nothing = { aggregated_output: '', exit_code: null };
   return { id, type: 'command_execution', command, ...nothing, status: 'in_progress' };
 }

@@ -1,4 +1,5 @@
 import { isObject } from '#base/is-object';
+import { parseObject } from '#base/parse-object';
 
 /** One line of a session log of Codex. */
 export interface SessionRecord {
@@ -17,16 +18,7 @@ export interface Payload {
 /** Null for a line that is no record. */
 export function parseRecord(line: string): SessionRecord | null {
   const record = parseObject(line);
-  return isObject(record.payload) ? (record as SessionRecord) : null;
-}
-
-/** Without members when the text is no JSON object. */
-export function parseObject(text: string): Payload {
-  try {
-    return Object(JSON.parse(text));
-  } catch {
-    return {}; // logs end in the middle of a line, and models write what they like
-  }
+  return isObject(record?.payload) ? (record as unknown as SessionRecord) : null;
 }
 
 /** What was said, or what a tool gave back to the model. */

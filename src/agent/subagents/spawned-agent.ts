@@ -1,4 +1,5 @@
-import { type Payload, parseObject, textOf } from './session-record.ts';
+import { parseObject } from '#base/parse-object';
+import { type Payload, textOf } from './session-record.ts';
 
 export interface SpawnedAgent {
   readonly thread: string;
@@ -14,7 +15,7 @@ export function readSpawned(payload: Payload, calls: Set<string>): SpawnedAgent 
   const { type, name, call_id, output } = payload;
   if (type === 'function_call' && name === 'spawn_agent') calls.add(call_id);
   if (type === 'function_call_output' && calls.delete(call_id)) {
-    const { agent_id: thread, nickname = null } = parseObject(textOf(output));
+    const { agent_id: thread, nickname = null } = Object(parseObject(textOf(output)));
     return thread ? { thread, path: null, nickname } : null;
   }
   const { kind, agent_thread_id: thread, agent_path: path = null } = payload.item ?? payload;

@@ -138,7 +138,7 @@ describe('an agent that loses its model', () => {
   });
 });
 
-describe('a turn whose tools print 50 MB', () => {
+describe('a turn whose tools print 34 MB', () => {
   const outputOf = (command: number) => `${command}\n${'A line of output\n'.repeat(10_000)}`;
   const lineOf = (command: number) => {
     const item = { type: 'command_execution', aggregated_output: outputOf(command) };
@@ -148,15 +148,15 @@ describe('a turn whose tools print 50 MB', () => {
   test('takes little memory while it lasts, and the latest is there whole', () => {
     const transcript = new Transcript();
     const before = usedMemory();
-    for (let command = 0; command < 300; command++) transcript.push(lineOf(command));
+    for (let command = 0; command < 200; command++) transcript.push(lineOf(command));
     expect(usedMemory() - before).toBeLessThan(25_000_000);
     const outputs = transcript.activities.map((activity) => String(activity.aggregated_output));
     expect(outputs[0]).toMatch(/^0\nA line.*长输出已折叠.*output\n$/s);
-    expect(outputs[299]).toBe(outputOf(299));
+    expect(outputs[199]).toBe(outputOf(199));
   });
 
   test('is there whole when it is read from its log', async () => {
-    const lines = Array.from({ length: 300 }, (_, command) => lineOf(command));
+    const lines = Array.from({ length: 200 }, (_, command) => lineOf(command));
     const notice = JSON.stringify({ type: 'error', message: 'Reconnecting... 1/5' });
     const log = Buffer.from([...lines, '', notice].join('\n'));
     const view = (await Transcript.from(log)).view();

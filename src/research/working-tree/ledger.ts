@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isObject } from '#base/is-object';
+import { parseObject } from '#base/parse-object';
 import { isHash, isText } from '#core/record-values';
 import { writeAtomic } from '#system/write-file';
 import { json } from '#yarex4/format';
@@ -33,7 +34,9 @@ export const ledgerPath = '.sylvent/working-tree.json';
 /** Takes a damaged ledger for an empty one: then everything counts as the user's and stays. */
 export async function readLedger(file: string): Promise<Ledger> {
   const text = await readFile(file, 'utf8').catch(() => '{}');
-  const { version, cleanedYarex41, materials, experimentDirs, runs, readme } = parseObject(text);
+  const { version, cleanedYarex41, materials, experimentDirs, runs, readme } = Object(
+    parseObject(text),
+  );
   return {
     version: typeof version === 'number' ? version : 1,
     cleanedYarex41: cleanedYarex41 === true,
@@ -46,14 +49,6 @@ export async function readLedger(file: string): Promise<Ledger> {
 
 export async function writeLedger(directory: string, ledger: Ledger): Promise<void> {
   await writeAtomic(join(directory, ledgerPath), json(ledger));
-}
-
-function parseObject(text: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text));
-  } catch {
-    return {};
-  }
 }
 
 function pick<Value>(

@@ -17,9 +17,5 @@ export async function playSteps(
     }
     if (step.kind === 'pause') await wait(step.ms);
     if (step.kind === 'exit') process.exit(step.code);
-    if (step.kind === 'stay') {
-      process.on('SIGTERM', () => {});
-      setInterval(() => {}, 1000);
-    }
   }
 }

@@ -18,7 +18,9 @@ export function chatForm(): ReplyForm {
         const text = JSON.stringify(input);
         const half = text.length >> 1;
         const start = { name, arguments: text.slice(0, half) };
-        yield delta({ tool_calls: [{ index, id: `call_${index}`, function: start }] });
+        yield delta({
+          tool_calls: [{ index, id: `call_${crypto.randomUUID()}`, function: start }],
+        });
         yield delta({ tool_calls: [{ index, function: { arguments: text.slice(half) } }] });
       }
     },

@@ -35,7 +35,8 @@ export function responsesForm(): ReplyForm {
         yield* add({ type: 'reasoning', summary }, { empty: { summary: [] }, deltas });
       }
       const call = toolCall(step, request);
-      if (call) yield* add({ type: 'function_call', call_id: `call_${output.length}`, ...call });
+      if (call)
+        yield* add({ type: 'function_call', call_id: `call_${crypto.randomUUID()}`, ...call });
     },
     *end() {
       const usage = {
