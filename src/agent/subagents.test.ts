@@ -75,7 +75,7 @@ async function writeLog(day: string, thread: string, text = ''): Promise<string>
 test('a thread that goes on after days is followed from where the turn begins, as it is written', async () => {
   const line = (payload: object) => `${JSON.stringify({ type: 'event_msg', payload })}\n`;
   const started = (agent_thread_id: string) =>
-    line({ type: 'sub_agent_activity', kind: 'started', agent_thread_id, agent_path: '/root/a' });
+    line({ type: 'sub_agent_activity', kind: 'started', agent_thread_id, agent_path: '/main/a' });
   for (const day of ['03', '04', '05', '06']) await writeLog(`2026/06/${day}`, 'other');
   const earlier = started('earlier');
   const log = await writeLog('2026/05/01', firstOfMay, earlier);
@@ -88,7 +88,7 @@ test('a thread that goes on after days is followed from where the turn begins, a
 
   await appendFile(log, started('new') + started('new'));
   await subagents.poll();
-  const entry = { thread: 'new', path: '/root/a', nickname: null, at: 1 };
+  const entry = { thread: 'new', path: '/main/a', nickname: null, at: 1 };
   expect(subagents.entries()).toEqual([{ ...entry, file: null, view: null }]);
 
   const said = Buffer.from(line({ type: 'agent_message', message: '三' }));
@@ -138,7 +138,7 @@ describe('among what the main agent did', () => {
   });
 
   test.each([
-    ['without a log has its name', { path: '/root/count' }, { name: 'count', status: 'running' }],
+    ['without a log has its name', { path: '/main/count' }, { name: 'count', status: 'running' }],
     ['without a name is a subtask', {}, { name: '子任务' }],
     [
       'has a codename',

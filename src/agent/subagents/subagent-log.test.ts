@@ -18,7 +18,7 @@ const first = meta({ multi_agent_version: 'v1' });
 describe('what an agent inherited from its parent is not its own work', () => {
   const inherited = [event('task_started'), says('I am the parent.')];
   const own = [event('task_started'), says('I am the child.')];
-  const address = { recipient: '/root/child', content: text('Message Type: NEW_TASK\nCount') };
+  const address = { recipient: '/main/child', content: text('Message Type: NEW_TASK\nCount') };
   test.each([
     [
       'by the number of its first record',
@@ -32,7 +32,7 @@ describe('what an agent inherited from its parent is not its own work', () => {
     [
       'by the task that it is given',
       [
-        meta({ agent_path: '/root/child' }),
+        meta({ agent_path: '/main/child' }),
         ...inherited,
         ...inherited,
         event('task_started'),
@@ -85,9 +85,9 @@ test.each([
 });
 
 describe('the task of an agent', () => {
-  const header = 'Message Type: NEW_TASK\nTask name: /root/child\nSender: /root\nPayload:\n';
+  const header = 'Message Type: NEW_TASK\nTask name: /main/child\nSender: /main\nPayload:\n';
   const address = (...content: object[]) =>
-    item('agent_message', { recipient: '/root/child', content });
+    item('agent_message', { recipient: '/main/child', content });
   test.each([
     ['is the first that it is told', [asks(' Count '), asks('Once more')], 'Count'],
     ['is not what Codex tells it', [asks('<environment_context>'), asks('Count')], 'Count'],
@@ -101,7 +101,7 @@ describe('the task of an agent', () => {
     ['may seem so', [address({ text: header }, { encrypted_content: 'Count' })], 'Count'],
   ])('%s', async (_, lines, task) => {
     expect(
-      (await read(meta({ agent_path: '/root/child', multi_agent_version: 'v1' }), ...lines)).task,
+      (await read(meta({ agent_path: '/main/child', multi_agent_version: 'v1' }), ...lines)).task,
     ).toBe(task);
   });
 });

@@ -4,7 +4,7 @@ import { SubagentWork, type WorkView } from './subagent-work.ts';
 
 export interface SubagentView extends WorkView {
   readonly thread: string | null;
-  /** Its place among the agents: `/root/count_files`. */
+  /** Its place among the agents, like that of a file: the last part is its name. */
   readonly path: string | null;
   readonly name: string;
   readonly nickname: string | null;

@@ -101,13 +101,5 @@ function reasoningText({ summary, content }: ThreadItem): string {
 /** By `+`, which copies nothing: this is done for every piece that comes. */
 function joinParts(parts: TextParts | null | undefined): string {
   const texts = Object.values(parts ?? {}).filter(Boolean);
-  return texts.reduce(
-    (joined, text) =>
-      joined
-        ? `${joined}
-
-${text}`
-        : text,
-    '',
-  );
+  return texts.reduce((joined, text) => (joined ? `${joined}\n\n${text}` : text), '');
 }
