@@ -1,0 +1,44 @@
+/** A source of models in the menu, such as one of the user's API services. */
+export interface ModelGroup {
+  readonly id: string;
+  readonly name: string;
+  /** Whether its models can be used as things are now. */
+  readonly ready: boolean;
+  readonly brand?: string;
+  readonly authMethod?: string | null;
+  readonly models: readonly MenuModel[];
+}
+
+export interface MenuModel {
+  /** `<service id>/<model>`, as settings and runs name it. */
+  readonly ref: string;
+  readonly slug?: string;
+  readonly name: string;
+  readonly description?: string;
+  /** Null when the model does not say which it knows. */
+  readonly efforts?: readonly string[] | null;
+  readonly defaultEffort?: string | null;
+  readonly isDefault?: boolean;
+  /** Of models of the platform: their mode, price and limits. */
+  readonly [detail: string]: unknown;
+}
+
+/** The answer of `GET /api/models`. */
+export interface ModelMenu {
+  readonly default: string | null;
+  /** What the environment prescribes. */
+  readonly env: string | null;
+  readonly groups: readonly ModelGroup[];
+  readonly platform?: { readonly credits: unknown };
+}
+
+/** Whether the ChatGPT subscription is signed in. */
+export interface ChatgptStatus {
+  readonly loggedIn: boolean;
+  readonly method: 'chatgpt' | 'apikey' | 'other' | null;
+  readonly email?: string | null;
+  readonly plan?: string | null;
+  readonly error?: string;
+  /** The sign-in stands, but its service no longer accepts it. */
+  readonly authExpired?: boolean;
+}
