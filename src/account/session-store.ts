@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { failure } from '#base/failure';
+import { Listeners } from '#base/listeners';
 import { type Environment, userSettingsPath } from '#config/user-paths';
 import { isLanguage } from '#rules/languages/languages';
 import { knownSites, type Site, sameSite } from '#rules/sites/sites';
@@ -39,7 +40,7 @@ export class SessionStore {
   readonly #file: SessionFile;
   readonly #preferred: PreferredSite;
   readonly #cancelLogin: () => void;
-  readonly #listeners = new Set<() => unknown>();
+  readonly #listeners = new Listeners();
 
   /** `cancelLogin` voids the sign-ins under way: they were begun for another account or site. */
   constructor({
@@ -266,15 +267,12 @@ export class SessionStore {
 
   /** Calls `listener` after every change of who is signed in; the returned function ends that. */
   subscribeAccount(listener: () => unknown): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   notifyAccount(): void {
-    for (const listener of [...this.#listeners]) {
-      // The request that changed the account may still act for the one before
-      this.withoutServiceContext(async () => listener()).catch(() => {}); // not its failure either
-    }
+    // The request that changed the account may still act for the one before
+    this.withoutServiceContext(() => this.#listeners.tell());
   }
 
   /** Ends every request to a website that is under way, for good. */

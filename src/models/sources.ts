@@ -1,9 +1,17 @@
 import type { ModelConnection } from '#agent/agent-run';
+import type { CliAgentStatus, PlatformCatalog } from '#api/connection';
 import type { ModelGroup } from '#api/models';
 import type { Settings } from '#config/setting-keys';
 import type { Environment } from '#config/user-paths';
 import type { ModelTarget } from '#rules/models/model-refs';
 import type { SearchMode } from '#rules/models/search-mode';
+
+export type {
+  CliAgentStatus,
+  PlatformCatalog,
+  PlatformMode,
+  PlatformModel,
+} from '#api/connection';
 
 /** Where models come from besides ChatGPT and the user's own API services. */
 export interface ModelSources {
@@ -20,7 +28,7 @@ export interface PlatformModels {
   /** The account for which a run is admitted. */
   scope(): Promise<PlatformScope>;
   require(model: string | null, scope?: PlatformScope): Promise<ModelTarget>;
-  connect(model: string | null, options: PlatformRun): Promise<OpenConnection>;
+  connect(model: string | null, options: PlatformRun): Promise<PlatformConnection>;
   /** The account has changed. */
   changed(): Promise<unknown>;
   close(): Promise<unknown>;
@@ -38,41 +46,18 @@ export interface PlatformRun {
   readonly observeChat?: boolean;
 }
 
-export interface PlatformCatalog {
-  readonly enabled: boolean;
-  readonly canUse: boolean;
-  readonly reason?: string;
-  readonly accountId?: string | null;
-  readonly credits?: unknown;
-  readonly models: readonly PlatformModel[];
-  readonly modes?: readonly PlatformMode[];
-}
-
-export interface PlatformModel {
-  readonly id: string;
-  readonly name?: string;
-  readonly efforts?: readonly string[];
-  readonly defaultEffort?: string;
-  readonly available?: boolean;
-  readonly isDefault?: boolean;
-  readonly [detail: string]: unknown;
-}
-
-export interface PlatformMode {
-  readonly id: string;
-  readonly model: string;
-  readonly effort: string;
-  readonly summary?: string;
-}
-
 /** A connection that is to be closed after the run. */
 export interface OpenConnection extends ModelConnection {
-  /** Of a platform model: where its proxy answers. */
-  readonly baseUrl?: string;
   readonly search?: SearchMode;
   /** The figures of the run, as its stream is read. */
   readonly chatUsage?: unknown;
   readonly close?: () => unknown;
+}
+
+/** Leads to a proxy on this computer, which answers for this run alone. */
+export interface PlatformConnection extends OpenConnection {
+  readonly baseUrl: string;
+  readonly env: { readonly SYLVENT_API_KEY: string };
 }
 
 /** The coding agents of others on this computer. */
@@ -85,10 +70,8 @@ export interface CliAgents {
   readyDefault(settings: Settings): Promise<string | null>;
   /** Fails with `NO_CONNECTION` unless the agent is there, enabled and signed in. */
   require(settings: Settings, target: { driver: string; model: string }): Promise<ModelTarget>;
-  connection(settings: Settings, target: ModelTarget): Promise<OpenConnection>;
-}
-
-export interface CliAgentStatus {
-  readonly id: string;
-  readonly [detail: string]: unknown;
+  connection(
+    settings: Settings,
+    target: ModelTarget & { readonly search: SearchMode },
+  ): Promise<OpenConnection>;
 }

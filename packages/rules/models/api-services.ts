@@ -38,6 +38,8 @@ export function serviceKey(id: string, keyId?: string | null): string {
 }
 
 export const maxServices = 50;
+/** Of each kind, chosen and disabled. */
+export const maxModels = 200;
 
 /** A list is right as a whole or not at all. */
 export function validServices(value: unknown): value is readonly ApiService[] {
@@ -100,7 +102,7 @@ function isName(value: unknown): boolean {
 }
 
 function isModelList(value: unknown): boolean {
-  return isDistinctList(value, { of: isModelName, limit: 200 });
+  return isDistinctList(value, { of: isModelName, limit: maxModels });
 }
 
 function isPath(value: unknown): boolean {
