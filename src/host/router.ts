@@ -13,6 +13,11 @@ export interface Call {
   readonly language: string;
   /** The body: one JSON object, checked by whoever uses it. */
   json(): Promise<Readonly<Record<string, unknown>>>;
+  /**
+   * Called by a write that only moved the view of the board: pages go on with the snapshot that
+   * they have, which every other write drops.
+   */
+  keepSnapshot(): void;
 }
 
 export interface Route {

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { SessionStore } from '#account/session-store';
+import type { ConversationEntry, ExperimentView } from '#api/state';
 import type { Environment } from '#config/user-paths';
 import type { CliAgents, PlatformModels } from '#models/sources';
 import type { ProjectActivity } from '#research/project-activity';
@@ -95,12 +96,6 @@ export interface Executions {
   stop(): Promise<unknown>;
 }
 
-export interface ExperimentView {
-  readonly id: string;
-  readonly attempts: readonly RunView[];
-  readonly [detail: string]: unknown;
-}
-
 export interface WorkspaceFiles {
   /** Raised when somebody else than a page changed the folders. */
   revision: number;
@@ -147,12 +142,6 @@ export interface ConversationTitle {
   readonly title: string;
 }
 
-export interface ConversationEntry {
-  readonly id: string;
-  readonly updatedAt: string;
-  readonly [detail: string]: unknown;
-}
-
 export interface Manuscripts {
   recover(): Promise<unknown>;
   close(): Promise<unknown>;
@@ -168,7 +157,8 @@ export interface ExternalChat {
 
 export interface ExternalChatView {
   readonly conversations: readonly ConversationEntry[];
-  readonly links: readonly unknown[];
+  /** The folder that is linked of each source. */
+  readonly links: Readonly<Record<string, string>>;
   readonly error: string | null;
 }
 
@@ -228,6 +218,12 @@ export interface AppNotice {
   readonly status: 'success' | 'info' | 'warning' | 'error';
   readonly title: string;
   readonly message: string;
+}
+
+/** Turns what somebody says to a page into text; each host has its own. */
+export interface SpeechHub {
+  handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  close(): Promise<unknown>;
 }
 
 /** Published research, as anybody may read it. */

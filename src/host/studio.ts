@@ -1,8 +1,9 @@
 import type { ErrorLog } from '#config/error-log';
 import type { Environment } from '#config/user-paths';
 import type { ModelCatalog } from '#models/model-catalog';
+import type { ChatStreams } from './chat-stream.ts';
 import type { ProjectSwitch } from './project-switch.ts';
-import type { DesktopBrowser, InitialAccount, ProjectSpace } from './services.ts';
+import type { DesktopBrowser, InitialAccount, ProjectSpace, SpeechHub } from './services.ts';
 import type { SharedHostServices } from './shared-services.ts';
 import type { Snapshots } from './snapshot.ts';
 
@@ -25,6 +26,8 @@ export interface StudioOptions {
   readonly onStage?: (stage: string) => void;
   /** Leaves upkeep of the project for after the opening. */
   readonly deferBackgroundWork?: boolean;
+  /** Stops the host, also while it opens. */
+  readonly signal?: AbortSignal;
 }
 
 /** All that the routes of a project host work with. */
@@ -37,5 +40,9 @@ export interface Studio {
   readonly space: ProjectSpace;
   readonly projects: ProjectSwitch;
   readonly snapshots: Snapshots;
+  readonly chatStreams: ChatStreams;
   readonly models: ModelCatalog;
+  readonly speech: SpeechHub | null;
+  /** The project that was open last and is gone, until a page has been told. */
+  missingProject: { readonly name: string; readonly directory: string } | null;
 }
