@@ -16,7 +16,7 @@ export function responseIssue(
 }
 
 export async function readApiJson(response: Response): Promise<{ body: unknown; text: string }> {
-  const text = await response.text().catch((cause) => {
+  const text = await readText(response).catch((cause) => {
     throw responseIssue('body', undefined, { cause });
   });
   try {
@@ -24,4 +24,18 @@ export async function readApiJson(response: Response): Promise<{ body: unknown; 
   } catch {
     throw responseIssue('json', text); // the parser's own message would quote the answer
   }
+}
+
+/** No answer is longer, but a broken service can send without end. */
+const maxBytes = 64 * 1024 * 1024;
+
+async function readText({ body }: Response): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > maxBytes) throw new Error('The answer does not end');
+    chunks.push(chunk);
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks, size));
 }

@@ -2,6 +2,7 @@ import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
+import { chatgptModels, signInToChatgpt } from '#stand-ins/chatgpt-account';
 import { ModelService } from '#stand-ins/model-service';
 import { isAlive } from '#system/process-identity';
 import { runProgram } from '#system/run-program';
@@ -193,15 +194,8 @@ describe('the models of a signed-in account', () => {
   let service: ModelService;
   beforeEach(async () => {
     service = await ModelService.start();
-    service.models = { models: [describeModel('ours-1'), describeModel('ours-2')] };
-    const addresses = ['openai_base_url', 'chatgpt_base_url'];
-    const settings = addresses.map((key) => `${key} = "${service.url}"\n`);
-    await write('codex/config.toml', settings.join(''));
-    await write('codex/auth.json', {
-      auth_mode: 'chatgpt',
-      tokens: { id_token: token, access_token: token, refresh_token: 'r', account_id: 'a' },
-      last_refresh: new Date(),
-    });
+    service.models = chatgptModels('ours-1', 'ours-2');
+    await signInToChatgpt(home, service);
   });
   afterEach(() => service.stop());
 
@@ -249,23 +243,3 @@ describe('the models of a signed-in account', () => {
     expect(await listKnown(await prepare())).toEqual(['ours-1', 'ours-2']);
   });
 });
-
-/** As little as Codex accepts. */
-const describeModel = (slug: string) => ({
-  slug,
-  display_name: slug,
-  base_instructions: 'You help with research.',
-  priority: 1,
-  visibility: 'list',
-  supported_in_api: true,
-  supported_reasoning_levels: [],
-  shell_type: 'unified_exec',
-  support_verbosity: false,
-  truncation_policy: { mode: 'tokens', limit: 10_000 },
-  experimental_supported_tools: [],
-});
-
-/** Of nobody: it says when it ends, and nobody checks who signed it. */
-const token = ['{"alg":"none"}', `{"exp":${2 ** 32}}`, 'signature']
-  .map((part) => Buffer.from(part).toString('base64url'))
-  .join('.');

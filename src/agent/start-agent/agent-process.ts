@@ -7,6 +7,7 @@ import { codeOf } from '#base/failure';
 import { ProcessTree } from '#core/process-tree';
 import { runProgram } from '#system/run-program';
 import { signalGroup } from '#system/run-program/stream-child';
+import { hideSecret } from './hide-secret.ts';
 
 export interface AgentProgram {
   readonly command: string;
@@ -36,6 +37,8 @@ export class AgentProcess {
   /** Whether its work is done and it was asked to exit. */
   isLeaving = false;
   readonly #child: ChildProcess | undefined;
+  /** Services quote it when they refuse it, and the program repeats them. */
+  readonly #key: string | undefined;
   #isOver = false;
   #leaveTimer?: NodeJS.Timeout;
   #killTimer?: NodeJS.Timeout;
@@ -43,6 +46,7 @@ export class AgentProcess {
   constructor(program: AgentProgram) {
     const { child, exited } = start(program);
     this.#child = child;
+    this.#key = program.env.SYLVENT_API_KEY;
     this.exited = exited;
     exited.catch(() => {}); // whoever waits for it hears of it, be it later
     this.pid = child?.pid ?? null;
@@ -51,11 +55,11 @@ export class AgentProcess {
 
   /** To be read from the start: what nobody reads is lost when the program exits. */
   get output(): AsyncIterable<Uint8Array> {
-    return read(this.#child?.stdout);
+    return hideSecret(read(this.#child?.stdout), this.#key);
   }
 
   get errorOutput(): AsyncIterable<Uint8Array> {
-    return read(this.#child?.stderr);
+    return hideSecret(read(this.#child?.stderr), this.#key);
   }
 
   write(text: string): void {
