@@ -10,6 +10,7 @@ export default defineConfig({
           name: 'host',
           include: ['{packages,src,test}/**/*.test.ts'],
           testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {

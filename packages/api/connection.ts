@@ -1,4 +1,4 @@
-import type { ChatgptStatus } from './models.ts';
+import type { StatedMode } from '#rules/models/platform-modes';
 
 /** The answer of `GET /api/connection`. Of keys it holds hints: an ellipsis and their last letters. */
 export interface ConnectionView {
@@ -13,6 +13,17 @@ export interface ConnectionView {
   readonly login: LoginView | null;
   /** In milliseconds. */
   readonly lastAutoDetectAt: number | null;
+}
+
+/** Whether the ChatGPT subscription is signed in. */
+export interface ChatgptStatus {
+  readonly loggedIn: boolean;
+  readonly method: 'chatgpt' | 'apikey' | 'other' | null;
+  readonly email?: string | null;
+  readonly plan?: string | null;
+  readonly error?: string;
+  /** The sign-in stands, but its service no longer accepts it. */
+  readonly authExpired?: boolean;
 }
 
 /** How the sign-in to ChatGPT is going, or how it went. */
@@ -47,7 +58,7 @@ export interface PlatformCatalog {
   readonly accountId?: string | null;
   readonly credits?: unknown;
   readonly models: readonly PlatformModel[];
-  readonly modes?: readonly PlatformMode[];
+  readonly modes?: readonly StatedMode[];
 }
 
 export interface PlatformModel {
@@ -58,11 +69,4 @@ export interface PlatformModel {
   readonly available?: boolean;
   readonly isDefault?: boolean;
   readonly [detail: string]: unknown;
-}
-
-export interface PlatformMode {
-  readonly id: string;
-  readonly model: string;
-  readonly effort: string;
-  readonly summary?: string;
 }

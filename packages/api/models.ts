@@ -1,3 +1,5 @@
+import type { ConnectionView } from './connection.ts';
+
 /** A source of models in the menu, such as one of the user's API services. */
 export interface ModelGroup {
   readonly id: string;
@@ -32,13 +34,15 @@ export interface ModelMenu {
   readonly platform?: { readonly credits: unknown };
 }
 
-/** Whether the ChatGPT subscription is signed in. */
-export interface ChatgptStatus {
-  readonly loggedIn: boolean;
-  readonly method: 'chatgpt' | 'apikey' | 'other' | null;
-  readonly email?: string | null;
-  readonly plan?: string | null;
-  readonly error?: string;
-  /** The sign-in stands, but its service no longer accepts it. */
-  readonly authExpired?: boolean;
+/** The answer of `POST /api/models/refresh`. */
+export interface RefreshedModels {
+  readonly models: ModelMenu;
+  readonly connection: ConnectionView;
+  /** How many services told their models. */
+  readonly refreshedSources: number;
+  /** How many models of API services were not known before. */
+  readonly addedApiModels: number;
+  readonly warnings: readonly 'chatgpt_auth_expired'[];
+  /** In milliseconds. */
+  readonly lastAutoDetectAt: number | null;
 }

@@ -144,22 +144,20 @@ export class YarexGraph {
    */
   static changes(
     ids: Iterable<string>,
-    [before, after]: readonly [YarexGraph | null, YarexGraph],
+    [before, after]: readonly [YarexGraph, YarexGraph],
   ): string[] {
-    if (before) {
-      after.#citers = before.#citers;
-      before.#citers = null;
-    }
+    after.#citers = before.#citers;
+    before.#citers = null;
     const keys = new Set<string>();
     for (const id of ids) {
-      const old = before ? before.#entities.get(id) : undefined;
+      const old = before.#entities.get(id);
       const now = after.#entities.get(id);
       keys.add(id);
       for (const entity of [old, now]) if (entity) keys.add(`type:${entity.type}`);
       const versions = new Set(now?.versions);
       for (const version of versions.symmetricDifference(new Set(old?.versions))) {
         const isNew = versions.has(version);
-        const graph = isNew || !before ? after : before;
+        const graph = isNew ? after : before;
         const type = graph.#outlines.get(version)?.type;
         for (const record of graph.#recordsCitedBy(version)) {
           keys.add(`cited:${record}`).add(`cited:${record}:${type}`);

@@ -4,7 +4,8 @@ import { get, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { failure } from '#base/failure';
 import { startHost } from './fixture.ts';
 import type { Conversation } from './services.ts';
 
@@ -32,16 +33,29 @@ describe('a host', () => {
     expect(await canOpen()).toBe(true);
   });
 
-  test.each(['open-research', 'acquire-lock', 'init-sync', 'recover-state', 'listen'])(
-    'that is stopped at the stage %s leaves its project to others',
-    async (last) => {
+  test('leaves its project to others, wherever its start is stopped', async () => {
+    const isStopped = failure('E_STOPPED', 'Stopped by the user');
+    const stages = ['open-research', 'acquire-lock', 'init-sync', 'recover-state', 'listen'];
+    for (const last of stages) {
       const stopping = new AbortController();
-      const onStage = (stage: string) => stage === last && stopping.abort();
+      const onStage = (stage: string) => stage === last && stopping.abort(isStopped);
       const starting = startHost({ directory, onStage, signal: stopping.signal });
-      await expect(starting).rejects.toBeDefined();
-      expect(await canOpen()).toBe(true);
-    },
-  );
+      await expect(starting).rejects.toMatchObject({ code: 'E_STOPPED' });
+    }
+    expect(await canOpen()).toBe(true);
+  });
+
+  test('still answers what it was asked before it was stopped', async () => {
+    const host = await startHost({ directory });
+    const addCard = vi.spyOn(host.studio.space.research, 'addCard');
+    const asked = host.ask('POST', '/api/cards', { content: 'a', position: { x: 1, y: 2 } });
+    await vi.waitFor(() => expect(addCard).toHaveBeenCalled());
+    await host.stop();
+    expect(await asked).toMatchObject({
+      status: 201,
+      body: { board: { nodes: [{ x: 1, y: 2 }] } },
+    });
+  });
 
   test('stops at once, whoever listens', async () => {
     const host = await startHost({ directory });

@@ -1,5 +1,5 @@
-import type { LoginView } from '#api/connection';
-import type { ModelSources, PlatformCatalog } from './sources.ts';
+import type { LoginView, PlatformCatalog } from '#api/connection';
+import type { ModelSources } from './sources.ts';
 
 /** What the model menu needs of the services that all hosts share. */
 export interface CatalogServices extends ModelSources {

@@ -68,6 +68,6 @@ export async function chatgptLogout(environment: Environment): Promise<void> {
   const { ok, text } = await runCli(environment, ['logout']);
   const lastWords = text.slice(-200).toWellFormed();
   if (!ok) throw failure('E_PROGRAM', `退出登录失败：${lastWords || '未知原因'}`);
-  await forgetChatgptModels(environment);
   clearChatgptStatusCache(environment);
+  await forgetChatgptModels(environment);
 }

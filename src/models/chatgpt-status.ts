@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codexHome } from '#agent/codex/program';
-import type { ChatgptStatus } from '#api/models';
+import type { ChatgptStatus } from '#api/connection';
 import { LruMap } from '#base/lru-map';
 import { parseObject } from '#base/parse-object';
 import type { Environment } from '#config/user-paths';

@@ -14,6 +14,7 @@ export interface CliAnswer {
 }
 
 const run = promisify(execFile); // `runProgram` leaves out what a program says on its error output
+const killMs = 400;
 
 /** Asks Codex for one short answer. However it ends, that is an answer as well. */
 export async function runCli(
@@ -24,7 +25,9 @@ export async function runCli(
   const { command, prefix } = cliCommand(environment);
   const env = await childEnvironment(environment);
   try {
-    const output = await run(command, [...prefix, ...args], { env, timeout, windowsHide: true });
+    const asked = run(command, [...prefix, ...args], { env, timeout, windowsHide: true });
+    const killTimer = setTimeout(() => asked.child.kill('SIGKILL'), timeout + killMs).unref();
+    const output = await asked.finally(() => clearTimeout(killTimer));
     return { ok: true, text: textOf(output), missing: false };
   } catch (error) {
     return { ok: false, text: textOf(Object(error)), missing: isMissingProgram(error) };

@@ -1,15 +1,15 @@
 import { readFile, writeFile } from 'node:fs/promises';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ModelGroup } from '#api/models';
 import { loadSettings, saveSetting } from '#config/settings';
 import type { ApiService } from '#rules/models/api-services';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
 import { chatgptModels, signInToChatgpt } from '#stand-ins/chatgpt-account';
 import { ModelService } from '#stand-ins/model-service';
+import { saveServiceKey } from './api-services/service-keys.ts';
 import type { CatalogNotice, CatalogServices } from './catalog-services.ts';
 import { forgetChatgptModels } from './chatgpt-models.ts';
 import { ModelCatalog } from './model-catalog.ts';
-import { saveServiceKey } from './service-keys.ts';
 import type { CliAgents, PlatformModels } from './sources.ts';
 
 let home: AgentHome;
@@ -131,12 +131,20 @@ describe('the model menu', () => {
   test('is there while the platform cannot be reached', async () => {
     await addService({ models: ['a'] });
     await saveServiceKey(home.environment, { id: 'own', key: 'secret' });
-    const failing = { catalog: () => Promise.reject(new Error('No network')) };
-    const catalog = createCatalog({ platform: failing as unknown as PlatformModels });
+    const ask = vi.fn().mockRejectedValue(new Error('No network'));
+    const catalog = createCatalog({ platform: { catalog: ask } as unknown as PlatformModels });
     const menu = await catalog.models();
     expect(menu.default).toBe('own/a');
     expect(menu.groups.map(({ id }) => id)).toEqual(['chatgpt', 'own']);
+    expect(ask).toHaveBeenCalledOnce(); // each try can take as long as the user waits for the menu
   });
+});
+
+test('the settings page does not wait for the platform', async () => {
+  const known = { enabled: false, canUse: false, models: [] };
+  const slow = { catalog: () => new Promise(() => {}), peekCatalog: async () => known };
+  const catalog = createCatalog({ platform: slow as unknown as PlatformModels });
+  expect((await catalog.connection()).platform).toBe(known);
 });
 
 describe('asking every service for its models', () => {

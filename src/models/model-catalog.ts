@@ -1,7 +1,6 @@
 import { withConfiguredCodex } from '#agent/codex/program';
 import type { ConnectionView } from '#api/connection';
-import type { MenuModel, ModelMenu } from '#api/models';
-import type { RefreshedModels } from '#api/refreshed-models';
+import type { MenuModel, ModelMenu, RefreshedModels } from '#api/models';
 import type { Settings } from '#config/setting-keys';
 import { loadSettings } from '#config/settings';
 import type { CatalogNotice, CatalogServices } from './catalog-services.ts';

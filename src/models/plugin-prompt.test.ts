@@ -3,8 +3,8 @@ import { defaultSettings, type Settings } from '#config/setting-keys';
 import type { ApiWire } from '#rules/models/api-services';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
 import { ModelService, refuses } from '#stand-ins/model-service';
+import { saveServiceKey } from './api-services/service-keys.ts';
 import { completePluginPrompt, type PluginPrompt } from './plugin-prompt.ts';
-import { saveServiceKey } from './service-keys.ts';
 import type { PlatformModels } from './sources.ts';
 
 let home: AgentHome;

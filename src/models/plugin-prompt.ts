@@ -3,11 +3,11 @@ import { codeOf, failure, messageOf } from '#base/failure';
 import type { Settings } from '#config/setting-keys';
 import type { ApiWire } from '#rules/models/api-services';
 import { type ModelService, platformService } from '#rules/models/model-refs';
-import { askModel } from './ask-model.ts';
-import type { ServiceAccess } from './call-service.ts';
+import { askModel } from './api-services/ask-model.ts';
+import type { ServiceAccess } from './api-services/call-service.ts';
+import { serviceKeyOf } from './api-services/service-keys.ts';
 import { noConnection, platformOf } from './require-connection.ts';
 import { resolveModel } from './resolve-model.ts';
-import { serviceKeyOf } from './service-keys.ts';
 import type { ModelSources, PlatformModels } from './sources.ts';
 
 /** As a plugin states it, which may be any nonsense. */

@@ -8,9 +8,9 @@ import {
   type ModelTarget,
   platformService,
 } from '#rules/models/model-refs';
+import { serviceKeyOf } from './api-services/service-keys.ts';
 import { chatgptStatus } from './chatgpt-status.ts';
 import { type ModelChoice, resolveModel } from './resolve-model.ts';
-import { serviceKeyOf } from './service-keys.ts';
 import type { CliAgents, ModelSources, PlatformModels, PlatformScope } from './sources.ts';
 
 /** The model to be used, once everything on this computer is there that it needs. */

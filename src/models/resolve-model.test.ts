@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { PlatformCatalog } from '#api/connection';
 import { saveCredential } from '#config/credentials';
 import { writeCachedServiceModels } from '#config/model-catalogue-cache';
 import { defaultSettings, type Settings } from '#config/setting-keys';
 import type { Environment } from '#config/user-paths';
 import { type AgentHome, createAgentHome } from '#stand-ins/agent-home';
 import { type ModelChoice, resolveModel } from './resolve-model.ts';
-import type { CliAgents, PlatformCatalog, PlatformModels } from './sources.ts';
+import type { CliAgents, PlatformModels } from './sources.ts';
 
 let home: AgentHome;
 beforeEach(async () => {

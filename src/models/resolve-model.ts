@@ -1,6 +1,6 @@
 import { type CatalogModel, readCachedModels } from '#agent/codex/model-catalogue';
 import { withConfiguredCodex } from '#agent/codex/program';
-import type { ChatgptStatus } from '#api/models';
+import type { ChatgptStatus, PlatformCatalog } from '#api/connection';
 import { codeOf } from '#base/failure';
 import { readCredentials } from '#config/credentials';
 import { readCachedServiceModels } from '#config/model-catalogue-cache';
@@ -16,7 +16,7 @@ import {
 } from '#rules/models/model-refs';
 import { platformModes, standardPlatformMode } from '#rules/models/platform-modes';
 import { chatgptStatus } from './chatgpt-status.ts';
-import type { ModelSources, PlatformCatalog } from './sources.ts';
+import type { ModelSources } from './sources.ts';
 
 export interface ModelChoice {
   readonly settings: Settings;
@@ -42,13 +42,18 @@ export async function resolveModel(
   return parseModel(chosen || (await findReadyModel(sources, { settings, status })), services);
 }
 
-/** Null leaves the choice to ChatGPT. */
-async function findReadyModel(
+interface Known extends Pick<ModelChoice, 'settings' | 'status'> {
+  /** Of the platform, where it is known already. */
+  readonly catalog?: PlatformCatalog;
+}
+
+/** The model that answers when nobody has chosen one; null leaves the choice to ChatGPT. */
+export async function findReadyModel(
   sources: ModelSources,
-  { settings, status }: ModelChoice,
+  { settings, status, catalog: known }: Known,
 ): Promise<string | null> {
   const { environment, cliAgents } = sources;
-  const catalog = await readCatalog(sources);
+  const catalog = known ?? (await readCatalog(sources));
   const modes = platformModes(catalog);
   const standard = modes.find(({ ref }) => ref === standardPlatformMode);
   if (catalog.canUse && standard && standard.target.available !== false) return standard.ref;

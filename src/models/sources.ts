@@ -6,13 +6,6 @@ import type { Environment } from '#config/user-paths';
 import type { ModelTarget } from '#rules/models/model-refs';
 import type { SearchMode } from '#rules/models/search-mode';
 
-export type {
-  CliAgentStatus,
-  PlatformCatalog,
-  PlatformMode,
-  PlatformModel,
-} from '#api/connection';
-
 /** Where models come from besides ChatGPT and the user's own API services. */
 export interface ModelSources {
   readonly environment: Environment;

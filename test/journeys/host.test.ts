@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -36,17 +35,9 @@ test('what was written is still there after a crash', async () => {
   expect((await again.ask('GET', 'api/state')).board).toEqual(board);
 });
 
-test('a project belongs to one host, which leaves it as it was', async () => {
+test('a project belongs to one host, until that opens another one or ends', async () => {
   const { program, ask } = await startHost();
   await expect(startHost()).rejects.toThrow(`正被进程 ${program.pid} 使用`);
-  await ask('GET', 'api/state');
-  expect(await isHeld()).toBe(true);
-  expect(await end(program, 'SIGTERM')).toBe(0);
-  expect(await isHeld()).toBe(false);
-});
-
-test('a new project takes the place of the open one', async () => {
-  const { ask } = await startHost();
   const opened = await ask('POST', 'api/projects', { parent: home.directory, name: 'sea' });
   expect(opened).toEqual({ directory: home.path('sea') });
   const { current, projects } = await ask('GET', 'api/projects');
@@ -55,12 +46,13 @@ test('a new project takes the place of the open one', async () => {
     'sea',
     'sky',
   ]);
-  expect(await isHeld()).toBe(false);
+  expect([await isHeld('sky'), await isHeld('sea')]).toEqual([false, true]);
+  expect(await end(program, 'SIGTERM')).toBe(0);
+  expect(await isHeld('sea')).toBe(false);
 });
 
-/** Whether a host has the project in `sky`. */
-function isHeld(): Promise<boolean> {
-  return exists(join(folder, '.sylvent/host.lock'));
+function isHeld(project: string): Promise<boolean> {
+  return exists(home.path(`${project}/.sylvent/host.lock`));
 }
 
 /** As a user starts it, on the folder `sky`. Fails with what it says when it cannot start. */

@@ -12,7 +12,8 @@ interface OfferedModel {
   readonly efforts?: readonly string[];
 }
 
-interface StatedMode {
+/** As the platform says it. */
+export interface StatedMode {
   readonly id: string;
   readonly model: string;
   readonly effort: string;

@@ -1,14 +1,14 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startHost, type TestHost } from '#host/fixture';
 import type { YarexResearch } from '#research/yarex-research';
 
 let host: TestHost;
 let research: YarexResearch;
-beforeEach(async () => {
+beforeAll(async () => {
   host = await startHost();
   research = host.studio.space.research;
 });
-afterEach(() => host.stop());
+afterAll(() => host.stop());
 
 const save = (change: object) => {
   const lists = { positions: [], release: [], addEdges: [], removeEdgeIds: [] };
@@ -51,9 +51,10 @@ test.each([
   ['with a relation to nothing', { addEdges: [{ from: 'a', to: 'b' }] }, 400, '对象不存在：a'],
   ['that is no list', { release: 'a' }, 400, 'release 需要是数组。'],
 ])('a change %s changes nothing', async (_, change, status, error) => {
-  const answer = await save({ project: '新名', ...change });
+  const { head } = research;
+  const answer = await save({ project: '改名', ...change });
   expect(answer).toMatchObject({ status, body: { error } });
-  expect((await research.board()).project).not.toBe('新名');
+  expect(research.head).toBe(head);
 });
 
 test('an emptied canvas keeps its materials, and its cards can be brought back', async () => {

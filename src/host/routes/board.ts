@@ -75,7 +75,7 @@ async function changeCanvas(
   await research.layout(layout);
   const author = authorOf(space);
   for (const { from, to, label } of addEdges) {
-    await research.relate({ from, to, meaning: label || '关联' }, author);
+    await research.relate({ from, to, meaning: isText(label) ? label : '关联' }, author);
   }
   const types = ['relation'];
   const removed = removeEdgeIds.filter((id) => research.entity(id, types)?.removed === false);

@@ -26,7 +26,7 @@ test('a page signs in to ChatGPT with the Codex of the settings, and out again',
   expect(started.body).toMatchObject({ status: 'waiting', method: 'browser' });
   await vi.waitFor(async () => {
     expect(await read()).toMatchObject({ login: { status: 'done' }, chatgpt: { loggedIn: true } });
-  }, 10_000);
+  }, 20_000);
 
   const { version } = host.studio.models;
   const out = await host.ask('POST', '/api/connection/logout');

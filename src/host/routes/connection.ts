@@ -2,13 +2,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { withConfiguredCodex } from '#agent/codex/program';
 import type { ApiTestRequest, ApiTestResult } from '#api/api-test';
 import type {
+  ChatgptStatus,
   ConnectionView,
   InstalledCliAgent,
   LoginView,
   PlatformCatalog,
 } from '#api/connection';
-import type { ChatgptStatus, ModelMenu } from '#api/models';
-import type { RefreshedModels } from '#api/refreshed-models';
+import type { ModelMenu, RefreshedModels } from '#api/models';
 import { failure } from '#base/failure';
 import { loadSettings } from '#config/settings';
 import type { Environment } from '#config/user-paths';
@@ -16,7 +16,7 @@ import { present } from '#host/present';
 import { type Call, get, post } from '#host/router';
 import type { Studio } from '#host/studio';
 import { textsOf } from '#host/texts-of';
-import { testApi } from '#models/api-test';
+import { testApi } from '#models/api-services/api-test';
 import { chatgptLogout } from '#models/chatgpt-login';
 import { chatgptStatus } from '#models/chatgpt-status';
 

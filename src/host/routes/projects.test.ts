@@ -15,7 +15,7 @@ describe('the projects of a user', () => {
   test('are listed with what other windows do with them, and forgotten on demand', async () => {
     const old = join(host.home, 'old');
     await rememberProject(host.studio.environment, { directory: old, name: 'old' });
-    const forget = () => host.ask('POST', '/api/projects/forget', { directory: old });
+    const forget = () => host.ask('POST', '/api/projects/forget', { directory: `${old}/` });
     peers.set(old, { open: false, busy: true });
     const shown = { directory: old, name: 'old', missing: true, open: false, busy: true };
     const own = { directory: host.directory };

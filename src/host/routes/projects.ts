@@ -57,12 +57,13 @@ export const projectRoutes = [
 
   post('/api/projects/forget', async (call) => {
     const { studio } = call;
-    const { directory } = textsOf(await call.json());
-    if (!directory) throw failure('E_INPUT', '请选择项目目录。');
-    if (resolve(directory) === studio.space.directory) {
+    const { directory: named } = textsOf(await call.json());
+    if (!named) throw failure('E_INPUT', '请选择项目目录。');
+    const directory = resolve(named);
+    if (directory === studio.space.directory) {
       throw failure('E_INPUT', '不能移除当前打开的项目。');
     }
-    const { open, busy } = studio.options.peerProjects?.().get(resolve(directory)) ?? {};
+    const { open, busy } = studio.options.peerProjects?.().get(directory) ?? {};
     if (open || busy) {
       throw failure('E_INPUT', '该项目正在打开或后台运行中，请先关闭后再移除。');
     }

@@ -1,27 +1,27 @@
 import type { SearchView } from '#api/search';
 import type { KeyHint } from '#api/services';
 import { failure } from '#base/failure';
-import { readCredentials, saveCredential } from '#config/credentials';
+import { saveCredential } from '#config/credentials';
 import { loadSettings } from '#config/settings';
 import { get, post } from '#host/router';
-import { searchKeys } from '#models/search-keys';
-import { keyHint } from '#models/service-keys';
+import { searchKeys } from '#models/api-services/search-keys';
+import { assertKey, keyHint } from '#models/api-services/service-keys';
 import { isSearchProvider, searchKey, searchProviderFor } from '#rules/models/search-providers';
 
 /** The keys with which Sylvent searches the web for its agents. */
 export const searchRoutes = [
   get('/api/search', async ({ studio: { environment } }): Promise<SearchView> => {
     const { effective: settings } = await loadSettings(environment);
-    const keys = await searchKeys(environment, settings);
-    const hasOwn = Boolean((await readCredentials(environment))[searchKey('deepseek')]);
+    const own = await searchKeys(environment, { 'connection.services': [] });
+    const usable = await searchKeys(environment, settings);
     return {
-      provider: searchProviderFor(settings, keys),
+      provider: searchProviderFor(settings, usable),
       keys: {
-        bocha: keyHint(keys.bocha),
-        tavily: keyHint(keys.tavily),
-        deepseek: hasOwn ? keyHint(keys.deepseek) : null,
+        bocha: keyHint(own.bocha),
+        tavily: keyHint(own.tavily),
+        deepseek: keyHint(own.deepseek),
       },
-      shared: !hasOwn && keys.deepseek !== null,
+      shared: usable.deepseek !== own.deepseek,
     };
   }),
 
@@ -29,9 +29,7 @@ export const searchRoutes = [
     const { provider, key } = await call.json();
     if (!isSearchProvider(provider)) throw failure('E_INPUT', '不认识的搜索服务。');
     const value = key === null ? null : String(key ?? '').trim();
-    if (value !== null && !/^\S{1,1024}$/.test(value)) {
-      throw failure('E_INPUT', '密钥格式不对：不能为空，也不能含空白。');
-    }
+    if (value !== null) assertKey(value, '密钥格式不对：不能为空，也不能含空白。');
     await saveCredential(call.studio.environment, searchKey(provider), value);
     return { key: keyHint(value) };
   }),

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { readCredentials } from '#config/credentials';
 import { startHost, type TestHost } from '#host/fixture';
-import { serviceKeyOf } from '#models/service-keys';
+import { serviceKeyOf } from '#models/api-services/service-keys';
 
 let host: TestHost;
 beforeAll(async () => {
@@ -19,12 +19,14 @@ test('services that are added at the same time are all there', async () => {
     post('add', { baseUrl: 'http://10.0.0.3/v1', id: 'lab' }),
     host.ask('POST', '/api/settings', { scope: 'user', key: 'agent.model', value: 'lab/a' }),
   ]);
-  expect(added.slice(0, 2)).toMatchObject([
-    { id: 'lab', service: { name: '实验室', baseUrl: 'http://10.0.0.2/v1', models: [] } },
-    { id: 'lab-2', service: { name: '10.0.0.3' } },
+  const services = added.slice(0, 2).map(({ service }) => service);
+  expect(services).toMatchObject([
+    { name: '实验室', baseUrl: 'http://10.0.0.2/v1', models: [] },
+    { name: '10.0.0.3' },
   ]);
+  expect(services.map(({ id }) => id).sort()).toEqual(['lab', 'lab-2']); // whoever came first
   const { user } = (await host.ask('GET', '/api/settings')).body;
-  expect(user['connection.services'].map(({ id }: { id: string }) => id)).toEqual(['lab', 'lab-2']);
+  expect(user['connection.services']).toEqual(expect.arrayContaining(services));
 });
 
 test('a service has several keys, and pages see no more than their ends', async () => {

@@ -5,8 +5,8 @@ import { changeSetting, loadSettings } from '#config/settings';
 import type { Environment } from '#config/user-paths';
 import { get, post } from '#host/router';
 import { textsOf } from '#host/texts-of';
-import { keyHint, saveServiceKey, serviceKeyOf } from '#models/service-keys';
-import { serviceModels } from '#models/service-models';
+import { keyHint, saveServiceKey, serviceKeyOf } from '#models/api-services/service-keys';
+import { serviceModels } from '#models/api-services/service-models';
 import { type ApiService, serviceKey } from '#rules/models/api-services';
 import { serviceFor } from '#rules/models/new-service';
 

@@ -26,6 +26,8 @@ describe('a request', () => {
     ['for this computer', 'GET', '/api/x', { host: 'localhost:1' }, nothing],
     ['from a website', 'GET', '/api/x', { origin: 'http://evil.example' }, notOurs],
     ['from another local server', 'GET', '/', { origin: 'http://127.0.0.1:1' }, notOurs],
+    ['of a picture on a website', 'GET', '/api/x', { 'sec-fetch-site': 'cross-site' }, notOurs],
+    ['of a picture in our page', 'GET', '/api/x', { 'sec-fetch-site': 'same-origin' }, nothing],
     ['to write JSON', 'POST', '/api/x', {}, nothing],
     ['to write text', 'POST', '/api/x', { 'content-type': 'text/plain' }, notJson],
     ['to write some JSON', 'POST', '/api/x', { 'content-type': `${json}; charset=x` }, notJson],

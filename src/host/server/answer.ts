@@ -11,7 +11,7 @@ import { sendPage } from './page-files.ts';
 import { findPluginRoute, forwardPluginHttp } from './plugin-http.ts';
 import { readJson } from './read-body.ts';
 
-interface Exchange {
+export interface Exchange {
   readonly request: IncomingMessage;
   readonly response: ServerResponse;
 }

@@ -21,11 +21,22 @@ export function assertLocal({ headers, socket }: IncomingMessage): string {
 
 /** Fails unless a request may go on to its route. */
 export async function assertAllowed(call: Call): Promise<void> {
+  assertOwnRead(call);
   assertOwnWrite(call);
   await assertSameAccount(call);
   if (call.url.pathname.startsWith('/api/') && call.studio.projects.isSwitching) {
     throw refusal(503, '正在切换项目，稍后再试。');
   }
+}
+
+/**
+ * A picture or a link on a website sends a request, too. It names no origin, but browsers say that it
+ * comes from elsewhere. Pages and plugins can be linked to.
+ */
+function assertOwnRead({ request, url: { pathname } }: Call): void {
+  const { 'sec-fetch-site': sender = 'none' } = request.headers;
+  const isOurs = /^\/(?:site\/)?api\/(?!plugins\/[^/]+\/http(?:\/|$))/.test(pathname);
+  if (isOurs && sender !== 'none' && sender !== 'same-origin') throw foreignOrigin();
 }
 
 /**

@@ -1,10 +1,10 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { codeOf, messageOf } from '#base/failure';
 import { send } from '#host/replies';
 import { Reply } from '#host/router';
 import type { Studio } from '#host/studio';
-import { answerRequest } from './answer.ts';
+import { answerRequest, type Exchange } from './answer.ts';
 import { answerUpgrade } from './upgrades.ts';
 
 /** Where pages, agents and windows reach a host, once it listens. */
@@ -23,11 +23,6 @@ export function createHttpServer(studio: Studio): Server {
 
 /** An upload takes as long as it takes; no page meets a connection that is just being closed. */
 const patience = { requestTimeout: 0, keepAliveTimeout: 0 };
-
-interface Exchange {
-  readonly request: IncomingMessage;
-  readonly response: ServerResponse;
-}
 
 /** All that a request starts acts for the account that is signed in now. */
 async function runForAccount(studio: Studio, exchange: Exchange): Promise<void> {

@@ -28,7 +28,11 @@ test.each([
   ['a way out', '/..%2fsecret.json', 'dist/index.html', 'no-cache'],
 ])('%s', async (_, path, content, caching) => {
   const { status, body, headers } = await readPage(path, join(home, 'dist'));
-  expect([status, String(body), headers['cache-control']]).toEqual([200, content, caching]);
+  expect([status, String(body)]).toEqual([200, content]);
+  expect(headers).toMatchObject({
+    'cache-control': caching,
+    'content-security-policy': "frame-ancestors 'self'",
+  });
 });
 
 test('pages that are not built', async () => {

@@ -24,6 +24,7 @@ export async function readPage(path: string, folder = pageFolder): Promise<Reply
   return new Reply(200, bytes, {
     'content-type': pageTypes[extname(file)] as string,
     'cache-control': isNamedByContent ? 'public, max-age=31536000, immutable' : 'no-cache',
+    'content-security-policy': "frame-ancestors 'self'", // no website gets clicks meant for itself
   });
 }
 

@@ -1,6 +1,7 @@
 import type { Call } from '#host/router';
 import type { PluginRuntime } from '#host/services';
 import type { Studio } from '#host/studio';
+import { findSpace } from './find-space.ts';
 import { readBody } from './read-body.ts';
 
 interface PluginRoute {
@@ -10,12 +11,12 @@ interface PluginRoute {
 
 /** The plugin that registered a path for itself; the pages and what plugins share stay ours. */
 export function findPluginRoute(
-  { projects }: Pick<Studio, 'projects'>,
+  studio: Pick<Studio, 'projects'>,
   { method, pathname }: { method: string; pathname: string },
 ): PluginRoute | null {
   const isOurs = /^\/(?:$|assets\/|favicon|api\/plugins\/)/.test(pathname);
-  if (isOurs || projects.isSwitching) return null;
-  const runtime = projects.space.dshRuntime;
+  if (isOurs) return null;
+  const { dshRuntime: runtime } = findSpace(studio);
   const match = runtime?.findMatchingPluginHttp(method, pathname);
   return runtime && match ? { runtime, plugin: match.pluginName } : null;
 }

@@ -9,7 +9,9 @@ import { createSharedHostServices, type SharedHostServices } from '#host/shared-
 import { Snapshots } from '#host/snapshot';
 import type { Studio, StudioOptions } from '#host/studio';
 import { ModelCatalog } from '#models/model-catalog';
+import { findSpace } from './find-space.ts';
 import type { FirstProject } from './first-project.ts';
+import { followAnswers } from './follow-answers.ts';
 import { createHttpServer } from './http-server.ts';
 import { addRemoteTasks, countActiveWork, countLiveWork, type WorkCount } from './work-count.ts';
 
@@ -26,6 +28,7 @@ export class StudioServer implements Studio {
   readonly snapshots = new Snapshots(this);
   readonly server = createHttpServer(this);
   missingProject: Studio['missingProject'];
+  readonly #awaitAnswers = followAnswers(this.server);
   #endAccountNews = () => {};
   #stopping: Promise<void> | null = null;
 
@@ -81,6 +84,8 @@ export class StudioServer implements Studio {
   stop(): Promise<void> {
     this.#stopping ??= runSteps([
       () => this.server.close(), // takes no new connections
+      () => this.chatStreams.closeAll(), // which would never end
+      () => this.#awaitAnswers(),
       () => this.models.stop(),
       () => this.#endAccountNews(),
       () => this.projects.close(),
@@ -92,11 +97,11 @@ export class StudioServer implements Studio {
   }
 
   localLiveWork(): WorkCount {
-    return countLiveWork(this.#findSpace());
+    return countLiveWork(findSpace(this));
   }
 
   localActiveWork(): Promise<WorkCount> {
-    return countActiveWork(this.#findSpace());
+    return countActiveWork(findSpace(this));
   }
 
   liveWork(): WorkCount {
@@ -105,11 +110,6 @@ export class StudioServer implements Studio {
 
   async activeWork(): Promise<WorkCount> {
     return addRemoteTasks(await this.localActiveWork(), this.#countRemoteTasks());
-  }
-
-  /** Between two projects nothing goes on. */
-  #findSpace(): Partial<ProjectSpace> {
-    return this.projects.isSwitching ? {} : this.space;
   }
 
   #countRemoteTasks(): number {

@@ -45,3 +45,8 @@ test.each([
   const refusal = /^\d/.test(answer) && `HTTP/1.1 ${answer}\r\nConnection: close\r\n\r\n`;
   expect(await upgrade(path, ...headers)).toBe(refusal || answer);
 });
+
+test('a WebSocket finds nothing while no project is open', async () => {
+  await host.studio.projects.close();
+  expect(await upgrade('/notes/live', 'Host: localhost:PORT')).toMatch(/^HTTP\/1.1 404/);
+});

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { Studio } from '#host/studio';
+import { findSpace } from './find-space.ts';
 
 interface Upgrade {
   readonly request: IncomingMessage;
@@ -28,7 +29,7 @@ function handOver(studio: Studio, { request, socket, head }: Upgrade): string | 
     studio.speech.handleUpgrade(request, socket, head);
     return null;
   }
-  const runtime = studio.projects.isSwitching ? null : studio.space.dshRuntime;
+  const { dshRuntime: runtime } = findSpace(studio);
   const match = runtime?.findMatchingPluginUpgrade(url.pathname);
   if (!runtime || !match) return '404 Not Found';
   const { pluginName, subPath } = match;

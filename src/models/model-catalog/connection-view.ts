@@ -3,9 +3,9 @@ import type { ConnectionView } from '#api/connection';
 import { readCredentials } from '#config/credentials';
 import { readAutoDetectState, readCachedServiceModels } from '#config/model-catalogue-cache';
 import { loadSettings } from '#config/settings';
+import { keyHint } from '#models/api-services/service-keys';
 import { type CatalogServices, readPlatformCatalog } from '#models/catalog-services';
 import { chatgptStatus } from '#models/chatgpt-status';
-import { keyHint } from '#models/service-keys';
 import { type ApiService, serviceKey } from '#rules/models/api-services';
 import { chatgptService } from '#rules/models/model-refs';
 

@@ -6,7 +6,7 @@ import type { Settings } from '#config/setting-keys';
 import { loadSettings } from '#config/settings';
 import { readPlatformCatalog } from '#models/catalog-services';
 import { chatgptStatus } from '#models/chatgpt-status';
-import { resolveModel } from '#models/resolve-model';
+import { findReadyModel } from '#models/resolve-model';
 import type { ModelSources } from '#models/sources';
 import { type ApiService, serviceKey } from '#rules/models/api-services';
 import { chatgptService, modelRef, platformService } from '#rules/models/model-refs';
@@ -28,13 +28,10 @@ export async function readModelMenu(
     readPlatformCatalog(sources),
   ]);
   const chatgptModels = status.loggedIn ? await listChatgptModels(settings) : [];
-  const unchosen = { ...environment, SYLVENT_MODEL: undefined };
-  const ready = await resolveModel(
-    { ...sources, environment: unchosen },
-    { settings: { ...settings, 'agent.model': '' }, status },
-  ).catch(() => null); // the menu is there to choose another
+  const known = { settings, status, catalog };
+  const ready = await findReadyModel(sources, known).catch(() => null); // the user chooses another
   return {
-    default: ready?.ref ?? chatgptModels.find(({ isDefault }) => isDefault)?.ref ?? null,
+    default: ready ?? chatgptModels.find(({ isDefault }) => isDefault)?.ref ?? null,
     env: environment.SYLVENT_MODEL || null,
     groups: [
       ...(catalog.enabled ? [platformGroup(catalog)] : []),

@@ -1,13 +1,13 @@
 import { withConfiguredCodex } from '#agent/codex/program';
-import type { RefreshedModels } from '#api/refreshed-models';
+import type { RefreshedModels } from '#api/models';
 import { settleAll } from '#base/settle-all';
 import { markAutoDetectCompleted } from '#config/model-catalogue-cache';
 import { changeSetting, loadSettings } from '#config/settings';
 import type { Environment } from '#config/user-paths';
+import { clearServiceModelsCache, serviceModels } from '#models/api-services/service-models';
 import { type CatalogServices, readPlatformCatalog } from '#models/catalog-services';
 import type { ChatgptModels } from '#models/chatgpt-models';
 import { chatgptStatus, clearChatgptStatusCache } from '#models/chatgpt-status';
-import { clearServiceModelsCache, serviceModels } from '#models/service-models';
 import { type ApiService, maxModels } from '#rules/models/api-services';
 import { cliServicePrefix } from '#rules/models/model-refs';
 

@@ -99,8 +99,8 @@ function sortByKey<Value>(map: ReadonlyMap<string, Value>): Map<string, Value> {
 }
 
 /** The keys under which readers noted whatever differs between two snapshots. */
-export function findChanges(before: Snapshot | null, after: Snapshot): string[] {
-  const changed = findDifferences(before?.records, after.records);
-  const moved = findDifferences(before?.placements, after.placements);
-  return [...YarexGraph.changes(changed, [before?.graph ?? null, after.graph]), ...moved];
+export function findChanges(before: Snapshot, after: Snapshot): string[] {
+  const changed = findDifferences(before.records, after.records);
+  const moved = findDifferences(before.placements, after.placements);
+  return [...YarexGraph.changes(changed, [before.graph, after.graph]), ...moved];
 }

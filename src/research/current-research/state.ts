@@ -95,7 +95,7 @@ export class ResearchState {
     this.#last = next;
     if (next.graph === before?.graph) return;
     for (const [handle, outline] of this.#outside) next.graph.add(handle, outline);
-    this.#sources.derived.change(findChanges(before, next));
+    if (before) this.#sources.derived.change(findChanges(before, next));
   }
 }
 

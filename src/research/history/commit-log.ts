@@ -41,11 +41,10 @@ export class CommitLog {
     const opening = this.#commits.length === 0;
     if (opening) this.#journaled = this.#take(await this.#journal.read().catch(() => [])).length;
     const since = this.#commits.at(-1)?.hash;
-    const continues = since !== undefined && (await this.#git.ancestor(since, hash));
-    const walked = await walkCommits(this.#git, {
-      commit: hash,
-      since: continues ? since : undefined,
-    });
+    const isThere = since === hash;
+    const continues = isThere || (since && (await this.#git.ancestor(since, hash)));
+    const range = { commit: hash, since: continues ? since : undefined };
+    const walked = isThere ? [] : await walkCommits(this.#git, range);
     if (!continues) this.#forget();
     const added = this.#take(walked);
     await this.#keep().catch(() => {}); // on a disk that cannot be written, opening takes longer

@@ -7,7 +7,7 @@ import { providerFor } from '#rules/models/model-providers';
 import { askModel } from './ask-model.ts';
 import { callService, type ServiceAccess, type ServiceFailure } from './call-service.ts';
 import { explainFailure } from './explain-failure.ts';
-import { serviceKeyOf } from './service-keys.ts';
+import { assertKey, serviceKeyOf } from './service-keys.ts';
 
 interface TestOptions {
   readonly settings: Settings;
@@ -66,6 +66,7 @@ async function readRequest(environment: Environment, { settings, input }: TestOp
   const key =
     input.key?.trim() || (saved && (await serviceKeyOf(environment, { id: saved.id, keyId })));
   if (!key) throw failure('E_INPUT', '还没有 API 密钥。');
+  assertKey(key);
   return {
     access: { baseUrl, key },
     wire: input.wire ?? saved?.wire ?? providerFor(baseUrl)?.wire ?? 'responses',

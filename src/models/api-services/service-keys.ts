@@ -31,14 +31,20 @@ export async function saveServiceKey(
   { id, key, keyId, isDefault = true }: NewKey,
 ): Promise<void> {
   const value = key?.trim();
-  if (value !== undefined && !/^\S{1,1024}$/.test(value)) {
-    throw failure('E_INPUT', 'API 密钥格式不对：不能为空，也不能含空白。');
-  }
+  if (value !== undefined) assertKey(value);
   await changeCredentials(environment, (credentials) => ({
     ...credentials,
     [serviceKey(id, keyId)]: value,
     ...(isDefault && { [serviceKey(id)]: value }),
   }));
+}
+
+/** Keys are sent in a header, which takes no others. People paste invisible characters with them. */
+export function assertKey(
+  key: string,
+  message = 'API 密钥格式不对：不能为空，也不能含空白。',
+): void {
+  if (!/^[!-~]{1,1024}$/.test(key)) throw failure('E_INPUT', message);
 }
 
 /** All that anybody outside the host sees of a key. */

@@ -22,6 +22,6 @@ test('a service has a default key and named ones', async () => {
   expect([await read(), await read('work')]).toEqual([null, null]);
 });
 
-test.each(['', '  ', 'a b', 'a\nb', 'x'.repeat(1025)])('%j is no key', async (key) => {
+test.each(['', '  ', 'a b', 'a\nb', 'a\u200b', 'x'.repeat(1025)])('%j is no key', async (key) => {
   await expect(save(key)).rejects.toThrow('API 密钥格式不对：不能为空，也不能含空白。');
 });
