@@ -8,7 +8,7 @@ export interface ProjectList {
 }
 
 /** A project that was opened on this computer before. */
-export interface KnownProject {
+export interface RecentProject {
   readonly directory: string;
   readonly name?: string;
   readonly openedAt?: string;
@@ -16,9 +16,23 @@ export interface KnownProject {
   readonly restoredAt?: string;
   /** Its folder holds no project any more. */
   readonly missing?: true;
+}
+
+export interface KnownProject extends RecentProject {
   /** What other windows do with it; absent when none has it. */
   readonly open?: boolean;
   readonly busy?: boolean;
+}
+
+/** The answer of `GET /api/folders`. */
+export interface FolderList {
+  readonly path: string;
+  /** Null at the root of a file system. */
+  readonly parent: string | null;
+  readonly home: string;
+  /** Whether the folder itself holds a research. */
+  readonly project: boolean;
+  readonly folders: readonly { name: string; path: string; project: boolean }[];
 }
 
 /** The answer of `GET /api/projects/default-location`. */

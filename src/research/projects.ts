@@ -6,7 +6,6 @@ import { type OpenOptions, YarexResearch } from './yarex-research.ts';
 
 export { projectManifest } from './projects/manifest.ts';
 export {
-  type FolderList,
   listFolders,
   type NewProject,
   newProjectDirectory,
@@ -17,7 +16,6 @@ export {
   lastProject,
   listProjects,
   missingRecentProject,
-  type RecentProject,
   registerRestoredProject,
   rememberProject,
 } from './projects/recent-projects.ts';

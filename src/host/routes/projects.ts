@@ -1,13 +1,19 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
-import type { DefaultLocation, KnownProject, OpenedProject, ProjectList } from '#api/projects';
+import type {
+  DefaultLocation,
+  FolderList,
+  KnownProject,
+  OpenedProject,
+  ProjectList,
+} from '#api/projects';
 import { failure } from '#base/failure';
 import { present } from '#host/present';
 import { type Call, get, post, Reply } from '#host/router';
 import type { Studio } from '#host/studio';
 import { textsOf } from '#host/texts-of';
-import { type FolderList, forgetProject, listFolders, listProjects } from '#research/projects';
+import { forgetProject, listFolders, listProjects } from '#research/projects';
 
 export const projectRoutes = [
   get('/api/projects/preview', ({ studio, url }) =>

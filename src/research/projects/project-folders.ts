@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import type { FolderList } from '#api/projects';
 import { codeOf, failure, messageOf } from '#base/failure';
 import { runLimited } from '#base/run-limited';
 import { exists } from '#core/files';
@@ -47,16 +48,6 @@ export async function resolveNewProjectDirectory(
     if (!(await exists(directory))) return { name: title, directory, autoNamed: true };
   }
   throw refusal('无法自动生成可用的项目目录名，请手动填写项目名称。');
-}
-
-export interface FolderList {
-  readonly path: string;
-  /** Null at the root of a file system. */
-  readonly parent: string | null;
-  readonly home: string;
-  /** Whether the folder itself holds a research. */
-  readonly project: boolean;
-  readonly folders: readonly { name: string; path: string; project: boolean }[];
 }
 
 /** What there is to choose from in a folder, without hidden folders and links. */

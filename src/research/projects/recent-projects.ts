@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
+import type { RecentProject } from '#api/projects';
 import { failure, messageOf } from '#base/failure';
 import { runLimited } from '#base/run-limited';
 import { createSerialQueue } from '#base/serial-queue';
@@ -8,15 +9,6 @@ import { nothingIfMissing } from '#system/nothing-if-missing';
 import { writeAtomic } from '#system/write-file';
 import { json } from '#yarex4/format';
 import { holdsResearch } from './manifest.ts';
-
-export interface RecentProject {
-  readonly directory: string;
-  readonly name?: string;
-  readonly openedAt?: string;
-  /** Instead of `openedAt`, of a project that came from the cloud and was never opened here. */
-  readonly restoredAt?: string;
-  readonly missing?: true;
-}
 
 type Environment = NodeJS.ProcessEnv;
 
